@@ -1,0 +1,68 @@
+#pragma once
+
+// What tests ask of the phone's stand-in. Every function may be called at any time from any thread.
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+struct AHardwareBuffer;
+struct ANativeWindow;
+struct camera_metadata;
+
+namespace standin {
+
+// A phone's file system in a temporary folder, which is removed with the object. The newest one counts.
+struct Phone {
+    Phone();
+    ~Phone();
+    Phone(const Phone&) = delete;
+    Phone& operator=(const Phone&) = delete;
+
+    std::string path(const char* onPhone) const;                     // where "/odm/..." really is
+    void file(const char* onPhone, std::string_view content) const;  // with its folders
+    void library(const char* onPhone, const char* built) const;      // link to a built companion
+
+private:
+    std::string mRoot;
+    std::string mFormerRoot;
+    bool mHadRoot = false;
+};
+
+void property(const char* name, const char* value);  // null: unset
+void enforcing(int state);                           // what security_getenforce answers: 1, 0, or -1 for unknown
+void logTo(std::function<void(int priority, const char* tag, const char* text)> sink);    // null: none
+void traceTo(std::function<void(char kind, const char* name, int32_t value)> sink);       // kinds B E S F C
+
+void failAllocations(int after, int count);  // the next `after` succeed, then `count` give -12
+void failLocks(int after, int count);        // likewise, -22
+void alignment(uint32_t format, uint32_t width, uint32_t rows);  // another phone's padding; 0, 0: back to this one's
+
+struct BufferState {
+    int references, locks;
+    std::string name;
+};
+BufferState stateOf(const AHardwareBuffer* buffer);
+AHardwareBuffer* bufferOf(int fd);  // borrowed; null when no buffer has this memory
+size_t liveBuffers();               // for leak tests at the end of a case
+
+struct Frame {
+    AHardwareBuffer* buffer;
+    int64_t timestamp;
+    int transform, dataspace;
+};
+ANativeWindow* newWindow();                           // one reference
+void holdFrames(ANativeWindow* window, bool hold);    // queued buffers stay away: the queue runs full
+std::vector<Frame> takeFrames(ANativeWindow* window); // queued since the last call
+
+void tagTypes(std::initializer_list<std::pair<uint32_t, int>> types);  // vendor tags: id, type
+void tagTypes(const camera_metadata* block);                           // learn from a recorded block
+
+void mapper4(bool present);  // true at start
+
+}  // namespace standin
