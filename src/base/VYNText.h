@@ -1,0 +1,71 @@
+#pragma once
+
+#include <pictral/VYNParamsHolder.h>
+
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <map>
+#include <set>
+#include <sstream>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+namespace android {
+
+template <class T>
+std::string to_string(const T& value) {
+    std::ostringstream text;
+    text << value;
+    return text.str();
+}
+
+// Appends the pieces between delimiters, each trimmed. A delimiter at the end adds no piece.
+void splitString(const std::string& text, std::vector<std::string>& out, const std::string& delimiter);
+// Removes the names that stand in the comma-separated list; a list emptied by that keeps the one name "null".
+void vectorAbandon(const std::string& abandonList, std::vector<std::string>& names);
+bool containsSubStr(const std::string& text, const std::string& part);
+std::string convertVector2String(const std::vector<std::string>& list);
+std::set<int64_t> convertString2Set(const std::string& text);
+int64_t getValue(const std::vector<params_key_value_t>& params, const std::string& key, int64_t def);
+
+// First text under the key of an application's reply; empty when the key or its list is missing.
+const std::string& firstValue(const std::map<std::string, std::vector<std::string>>& reply, const std::string& key);
+
+// Float to integer as the phone's processor does it: clamped to the type, 0 for "not a number".
+template <class T>
+T saturate(double value) {
+    static_assert(std::is_integral_v<T>);
+    if (std::isnan(value)) return 0;
+    if (value <= static_cast<double>(std::numeric_limits<T>::min())) return std::numeric_limits<T>::min();
+    if (value >= static_cast<double>(std::numeric_limits<T>::max())) return std::numeric_limits<T>::max();
+    return static_cast<T>(value);
+}
+
+// Integer division as the phone's processor does it: 0 for a divisor of 0.
+template <class T>
+T divOrZero(T a, T b) {
+    static_assert(std::is_integral_v<T>);
+    if (b == 0) return 0;
+    if constexpr (std::is_signed_v<T>)
+        if (b == -1) return static_cast<T>(0 - static_cast<std::make_unsigned_t<T>>(a));
+    return a / b;
+}
+
+bool writeAll(int fd, const void* data, size_t size);
+std::string fileNamePart(std::string text);  // text that may stand in a file name: "/" becomes "_"
+
+}  // namespace android
+using android::containsSubStr;
+using android::convertString2Set;
+using android::convertVector2String;
+using android::divOrZero;
+using android::fileNamePart;
+using android::firstValue;
+using android::getValue;
+using android::saturate;
+using android::splitString;
+using android::vectorAbandon;
+using android::writeAll;

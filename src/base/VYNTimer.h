@@ -1,0 +1,73 @@
+#pragma once
+
+#include <csignal>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+namespace android {
+
+// One-shot timer on the monotonic clock. One thread of the process waits for the earliest deadline and starts a thread
+// for each callback. After destroy no callback starts.
+class VYNPosixTimer {
+public:
+    VYNPosixTimer() = default;
+    ~VYNPosixTimer() { destroy(false); }
+    VYNPosixTimer(const VYNPosixTimer&) = delete;
+    VYNPosixTimer& operator=(const VYNPosixTimer&) = delete;
+
+    int create(void (*callback)(sigval), sigval value);  // 0, or -1; replaces an existing one
+    int arm(int seconds);                                // 0 disarms
+    int destroy(bool waitForCallback);  // true also waits for a callback that runs, unless called from it
+    bool exists() const;
+
+private:
+    struct Entry;
+    std::shared_ptr<Entry> mEntry;
+};
+
+enum VYNTimerType : uint32_t {
+    VYN_TIMER_INIT = 0,
+    VYN_TIMER_PROCESS = 1,
+    VYN_TIMER_PROCESS_HOT = 2,
+    VYN_TIMER_UNINIT = 3,
+    VYN_TIMER_DELIVERY = 4,
+    VYN_TIMER_PIPELINE = 6,
+    VYN_TIMER_CUSTOM = 8
+};
+
+// Watchdog of the calling thread for the object's lifetime. On expiry the call stack of the thread is logged and the
+// process aborted. A thread has at most one: a second object replaces the first one's timer.
+class VYNTimer {
+public:
+    explicit VYNTimer(VYNTimerType type, void (*expiry)(sigval) = thirdPartyAlgoTimerFunc, int seconds = 10);
+    ~VYNTimer();
+    VYNTimer(const VYNTimer&) = delete;
+    VYNTimer& operator=(const VYNTimer&) = delete;
+    static void thirdPartyAlgoTimerFunc(sigval value);
+
+private:
+    int mTid = 0;
+    std::shared_ptr<VYNPosixTimer> mTimer;
+};
+
+// What each thread was running when its watchdog expired.
+class VYNParallelAlgoExecuteTimeoutInfo {
+public:
+    static VYNParallelAlgoExecuteTimeoutInfo& getInstance();
+    void setAlgoTimeoutInfo(int tid, const std::string& text);
+    std::string getAlgoTimeoutInfo(int tid);  // "" when absent
+
+private:
+    std::mutex mMutex;
+    std::map<int, std::string> mTexts;
+};
+
+}  // namespace android
+using android::VYNParallelAlgoExecuteTimeoutInfo;
+using android::VYNPosixTimer;
+using android::VYNTimer;
+using android::VYNTimerType;
+using enum android::VYNTimerType;

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <pictral/PictralData.h>
+
+namespace android {
+
+class VYNUtils {
+public:
+    static int compareFloat(float a, float b);  // 0 when equal within 2^-23, -1 when a < b, else 1
+    static bool isSystemCamera();               // the process is the system's camera application
+    // A further reference on the source when readonly; else a pixel copy, into a new buffer when destination is null.
+    static void* copyHardwareBuffer(void* source, void* destination, bool readonly);
+    static bool isMasterModeHighResolution(PictralData* data);
+    static int getResolutionEnhanceIdx(PictralData* data);
+    static bool isBokehNeedCrop(PictralData* data, int slot);
+    static bool isRearBokeh_1_5X(PictralData* data, AlgoPreviewProcessData* item);
+    static bool isRearBokeh_3_7X(PictralData* data, AlgoPreviewProcessData* item);
+};
+
+}  // namespace android
+using android::VYNUtils;
