@@ -29,3 +29,7 @@ PICTRAL_COMPANION_API int32_t quillExtEndWrite(QuillExtWriter* writer);  // end 
 // 0 and the block, which lies in the source's memory; -1 when there is none.
 PICTRAL_COMPANION_API int quillExtFind(QuillExtFile* file, const char* tag, const char* key, const void** data,
                                        uint32_t* size);
+
+// Calls visit for every block until it gives false.
+using QuillExtVisitor = bool (*)(const char* tag, const char* key, const void* data, uint32_t size, void* context);
+PICTRAL_COMPANION_API void quillExtForEach(QuillExtFile* file, QuillExtVisitor visit, void* context);
