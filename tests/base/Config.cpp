@@ -193,6 +193,24 @@ TEST_F(Config, ReadsEncryptedFilesThroughTheSecurityLibraryOnly) {
     EXPECT_EQ(number("key"), 43);
 }
 
+TEST_F(Config, TheSamplePhoneBringsValidFiles) {
+    const auto sample = [&](const std::string& name, json_file_type type) {
+        const std::string path = kLibrary.dir + name;
+        std::ifstream in(DATA_DIR "/../examples/phone" + path);
+        phone.file(path.c_str(), std::string{std::istreambuf_iterator<char>(in), {}});
+        const json_file_info info{kLibrary.dir, name};
+        return VYNJsonParser::getJsonFileParam(&info, type);
+    };
+    int skipped = 0;
+    standin::logTo([&](int, const char*, const char*) { ++skipped; });
+    EXPECT_EQ(sample("kelmar_camera_vyn_config", JSON_FILE_LIBRARY), 0);
+    EXPECT_EQ(sample("kelmar_camera_vyn_config_imx586", JSON_FILE_SENSOR), 0);
+    EXPECT_EQ(sample("kelmar_camera_algo_res_config", JSON_FILE_RESOURCE), 0);
+    standin::logTo(nullptr);
+    EXPECT_EQ(skipped, 0) << "a message about an entry";
+    EXPECT_EQ(number("com.kelmar.qcfafactor.override", "imx586"), 1);
+}
+
 TEST_F(Config, AnOpenFileIsReadFromItsStartAndStaysOpen) {
     phone.file("/data/list", R"({"a": 1})");
     const int fd = open(phone.path("/data/list").c_str(), O_RDONLY);
