@@ -165,19 +165,15 @@ namespace android {
 
 VynColorSpace dataspace2Colorspace(int dataspace) {
     switch (dataspace) {
-        case 0x08C60000: return VYN_COLOR_SPACE_5;
-        case 0x10C10000: return VYN_COLOR_SPACE_BT709_LIMITED;
-        case 0x10C20000: return VYN_COLOR_SPACE_0;
-        default: return VYN_COLOR_SPACE_1;
+        case 0x08C60000:
+            return VYN_COLOR_BT2020_FULL;
+        case 0x10C10000:
+            return VYN_COLOR_BT709_LIMITED;
+        case 0x10C20000:
+            return VYN_COLOR_BT601_LIMITED;
+        default:
+            return VYN_COLOR_BT601_FULL;
     }
-}
-
-void copyBufferColor(AHardwareBuffer* from, AHardwareBuffer* to) {
-    if (!from || !to) return;
-    ColorMetaData color{};
-    if (getMetaData(chipHandle(from), COLOR_METADATA, &color) == 0) setMetaData(chipHandle(to), COLOR_METADATA, &color);
-    int32_t space = 0;
-    if (getMetaData(chipHandle(from), COLOR_SPACE, &space) == 0) setMetaData(chipHandle(to), COLOR_SPACE, &space);
 }
 
 PlaneLock::PlaneLock(AHardwareBuffer* buffer, uint64_t usage) {
