@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 enum {
     HAL_PIXEL_FORMAT_RGB_888 = 3,
     HAL_PIXEL_FORMAT_YCRCB_420_SP = 17,
@@ -14,7 +16,7 @@ enum {
     HAL_PIXEL_FORMAT_YV12 = 0x32315659,
 };
 
-enum android_dataspace_t {
+enum android_dataspace_t : int32_t {
     HAL_DATASPACE_UNKNOWN = 0,
     HAL_DATASPACE_V0_JFIF = 0x08C20000,
 };
