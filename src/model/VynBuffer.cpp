@@ -1,14 +1,12 @@
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
+#include "model/ChipMetadata.h"
 #include "model/PixelFormats.h"
 #include "model/VYNBufferManager.h"
 #include "model/VYNGrallocUtils.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>
-
-#include <qdMetaData.h>
-#include <vndk/hardware_buffer.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -30,11 +28,6 @@ uint64_t rowBytes(const AHardwareBuffer_Desc& desc, const PixelLayout& layout) {
 uint64_t imageBytes(const AHardwareBuffer_Desc& desc, const PixelLayout& layout) {
     const uint64_t luma = rowBytes(desc, layout) * desc.height;
     return layout.chroma == Chroma::None ? luma : luma * 3 / 2;
-}
-
-private_handle_t* chipHandle(const AHardwareBuffer* buffer) {
-    const native_handle_t* handle = AHardwareBuffer_getNativeHandle(buffer);
-    return const_cast<private_handle_t*>(reinterpret_cast<const private_handle_t*>(handle));
 }
 
 // Only the addresses come from the platform: strides follow from the description, and the rows of a plane from the
