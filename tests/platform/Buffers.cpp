@@ -1,12 +1,18 @@
 // Hardware buffers and what their memory carries.
 
+#include <android/hardware/graphics/mapper/4.0/IMapper.h>
+#include <android/hardware/graphics/mapper/IMapper.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <ion/ion.h>
 #include <qdMetaData.h>
 #include <standin.h>
+#include <sys/mman.h>
 #include <system/graphics.h>
 #include <unistd.h>
 #include <vndk/hardware_buffer.h>
+#include <vndksupport/linker.h>
 
 #include <cerrno>
 #include <cstring>
@@ -241,6 +247,63 @@ TEST(Buffers, OtherDescriptorsAreNoBuffers) {
     EXPECT_EQ(standinSetBufferName(null, "nothing"), -1);
     EXPECT_EQ(errno, ENOTTY);
     close(null);
+}
+
+TEST(Mapper, ImportsHandlesWithDescriptorsOfTheirOwn) {
+    using namespace android::hardware::graphics::mapper::V4_0;
+    AHardwareBuffer* buffer = newBuffer();
+    const android::sp<IMapper> mapper = IMapper::getService();
+    ASSERT_TRUE(mapper);
+    void* imported = nullptr;
+    mapper->importBuffer(AHardwareBuffer_getNativeHandle(buffer), [&](Error error, void* handle) {
+        EXPECT_EQ(error, Error::NONE);
+        imported = handle;
+    });
+    ASSERT_TRUE(imported);
+    const int fd = static_cast<native_handle_t*>(imported)->data[0];
+    EXPECT_EQ(standin::bufferOf(fd), buffer);
+    EXPECT_EQ(mapper->freeBuffer(imported), Error::NONE);
+    EXPECT_EQ(fcntl(fd, F_GETFD), -1);
+    mapper->importBuffer(nullptr, [](Error error, void* handle) {
+        EXPECT_NE(error, Error::NONE);
+        EXPECT_EQ(handle, nullptr);
+    });
+    AHardwareBuffer_release(buffer);
+
+    standin::mapper4(false);
+    EXPECT_FALSE(IMapper::getService());
+}
+
+TEST(Mapper, StableOneIsALibraryOfThePhone) {
+    const standin::Phone phone;
+    EXPECT_EQ(android_load_sphal_library("mapper.qti.so", RTLD_NOW), nullptr);
+    phone.library("/vendor/lib64/hw/mapper.qti.so", COMPANIONS_DIR "/mapper.qti.so");
+    void* library = android_load_sphal_library("mapper.qti.so", RTLD_NOW);
+    ASSERT_TRUE(library) << dlerror();
+    const auto load = reinterpret_cast<decltype(&AIMapper_loadIMapper)>(dlsym(library, "AIMapper_loadIMapper"));
+    const auto* version = static_cast<const uint32_t*>(dlsym(library, "ANDROID_HAL_MAPPER_VERSION"));
+    ASSERT_TRUE(load && version);
+    AIMapper* mapper = nullptr;
+    EXPECT_EQ(load(&mapper), 0);
+    EXPECT_EQ(mapper->version, 5u);
+    EXPECT_EQ(*version, 5u);
+}
+
+TEST(Ion, GivesWholePagesByDescriptor) {
+    const int ion = ion_open();
+    ASSERT_GE(ion, 0);
+    int memory = -1;
+    EXPECT_EQ(ion_alloc_fd(ion, 0, 0, 1, 0, &memory), -EINVAL);
+    EXPECT_EQ(ion_alloc_fd(ion, SIZE_MAX, 0, 1, 0, &memory), -EINVAL);
+    ASSERT_EQ(ion_alloc_fd(ion, 5000, 0, 1, 0, &memory), 0);
+    EXPECT_EQ(ion_close(ion), 0);
+    EXPECT_EQ(lseek(memory, 0, SEEK_END), 8192);
+    EXPECT_EQ(standinSetBufferName(memory, "scratch"), 0);
+    void* bytes = mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_SHARED, memory, 0);
+    ASSERT_NE(bytes, MAP_FAILED);
+    memset(bytes, 1, 8192);
+    munmap(bytes, 8192);
+    close(memory);
 }
 
 }  // namespace
