@@ -74,7 +74,7 @@ int openFile(const char* path, int flags, mode_t mode) {
     });
 }
 
-void* openLibrary(const char* path, int flags) {
+__attribute__((noinline)) void* openLibrary(const char* path, int flags) {
     const auto here = find(path, READ);
     // The loader keeps the text for dlerror; there is no such relative path.
     return dlopen(here ? here->c_str() : (std::string(kRootVariable) + " is not set: " + path).c_str(), flags);

@@ -4,8 +4,8 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <linux/dma-buf.h>
 #include <standin.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -19,6 +19,7 @@
 extern "C" {
 int __wrap_open(const char* path, int flags, ...);
 FILE* __wrap_fopen(const char* path, const char* mode);
+int __wrap_ioctl(int fd, unsigned long request, ...);
 int __wrap_access(const char* path, int mode);
 int __wrap_stat(const char* path, struct stat* out);
 int __wrap_mkdir(const char* path, mode_t mode);
@@ -136,6 +137,17 @@ TEST(Files, LibrariesOpenByPathOrBareName) {
         EXPECT_NE(bare, nullptr);
         if (bare) dlclose(bare);
     }
+}
+
+TEST(Files, DeviceControlReachesTheDescriptor) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    ASSERT_EQ(write(ends[1], "abc", 3), 3);
+    int waiting = 0;
+    EXPECT_EQ(__wrap_ioctl(ends[0], FIONREAD, &waiting), 0);
+    EXPECT_EQ(waiting, 3);
+    close(ends[0]);
+    close(ends[1]);
 }
 
 TEST(Files, APhoneGoesWithItsFilesAndGivesTheFormerRootBack) {

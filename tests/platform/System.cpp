@@ -8,8 +8,14 @@
 #include <gtest/gtest.h>
 #include <selinux/selinux.h>
 #include <standin.h>
+#include <unistd.h>
+#include <utils/CallStack.h>
 
+#include <atomic>
 #include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <future>
 #include <string>
 #include <thread>
 #include <tuple>
@@ -111,6 +117,46 @@ TEST(Security, AnswersWhatTheTestSets) {
     EXPECT_EQ(security_getenforce(), -1);
     android_fdsan_set_error_level(ANDROID_FDSAN_ERROR_LEVEL_WARN_ONCE);
     EXPECT_EQ(android_fdsan_set_error_level(ANDROID_FDSAN_ERROR_LEVEL_FATAL), ANDROID_FDSAN_ERROR_LEVEL_WARN_ONCE);
+}
+
+std::string logged(const android::CallStack& stack) {
+    std::string text;
+    standin::logTo([&](int, const char*, const char* line) { text += std::string(line) + "\n"; });
+    stack.log("STACK", ANDROID_LOG_ERROR, "> ");
+    standin::logTo(nullptr);
+    return text;
+}
+
+// Tells where it will return to, then stays until the end.
+__attribute__((noinline)) void waitForEnd(std::promise<std::pair<pid_t, void*>>& started,
+                                          const std::atomic<bool>& end) {
+    started.set_value({gettid(), __builtin_return_address(0)});
+    while (!end) usleep(1000);
+}
+
+TEST(CallStack, ShowsTheCallingThreadAndAnother) {
+    android::CallStack stack;
+    stack.update();
+    EXPECT_THAT(logged(stack), testing::StartsWith("> #00 pc 0x"));
+
+    std::promise<std::pair<pid_t, void*>> started;
+    std::atomic<bool> end = false;
+    std::thread other([&] {
+        waitForEnd(started, end);
+        end = false;  // keeps the call from becoming a jump
+    });
+    const auto [tid, caller] = started.get_future().get();
+    char pc[32];
+    snprintf(pc, sizeof(pc), " pc %p ", caller);
+    for (int round = 0; round < 3; ++round) {
+        stack.update(1, tid);
+        EXPECT_THAT(logged(stack), testing::HasSubstr(pc));
+    }
+    end = true;
+    other.join();
+
+    stack.update(1, tid);
+    EXPECT_EQ(logged(stack), "> no call stack\n");
 }
 
 }  // namespace
