@@ -25,7 +25,6 @@ int typeOfStandardTag(uint32_t tag) {
     case id:                       \
         return type;
 #include <system/camera_metadata_tags.def>
-#undef CAMERA_TAG
     }
     return -1;
 }

@@ -12,7 +12,6 @@ enum { TYPE_BYTE, TYPE_INT32, TYPE_FLOAT, TYPE_INT64, TYPE_DOUBLE, TYPE_RATIONAL
 enum camera_metadata_tag : uint32_t {
 #define CAMERA_TAG(id, name, type) name = id,
 #include <system/camera_metadata_tags.def>
-#undef CAMERA_TAG
 };
 
 // Values of the tags that stand for a choice.
