@@ -30,8 +30,12 @@ double seconds(Work&& work) {
 
 struct Images {
     explicit Images(const benchmark::State& state, int pixelBytes)
-        : srcWidth(state.range(0)), srcHeight(state.range(1)), dstWidth(state.range(2)), dstHeight(state.range(3)),
-          src(size_t(srcWidth) * srcHeight * pixelBytes), dst(size_t(dstWidth) * dstHeight * pixelBytes) {
+        : srcWidth(state.range(0)),
+          srcHeight(state.range(1)),
+          dstWidth(state.range(2)),
+          dstHeight(state.range(3)),
+          src(size_t(srcWidth) * srcHeight * pixelBytes),
+          dst(size_t(dstWidth) * dstHeight * pixelBytes) {
         for (size_t i = 0; i < src.size(); ++i) src[i] = i * 2654435761u >> 24;
     }
 

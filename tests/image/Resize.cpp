@@ -49,11 +49,11 @@ TEST(Resize, EveryByteFollowsTheRule) {
         Bytes dst(dstStride * dstHeight, 77), expected = dst;
         for (int y = 0; y < dstHeight; ++y)
             for (int x = 0; x < 3 * dstWidth; ++x)
-                expected[y * dstStride + x] = pixel(src.data(), srcStride, x % 3, tap(x / 3, srcWidth, dstWidth),
-                                                    tap(y, srcHeight, dstHeight));
-        EXPECT_EQ(jov::resize_v01(src.data(), dst.data(), srcWidth, srcHeight, dstWidth, dstHeight, srcStride,
-                                  dstStride),
-                  jov::Ok);
+                expected[y * dstStride + x] =
+                    pixel(src.data(), srcStride, x % 3, tap(x / 3, srcWidth, dstWidth), tap(y, srcHeight, dstHeight));
+        EXPECT_EQ(
+            jov::resize_v01(src.data(), dst.data(), srcWidth, srcHeight, dstWidth, dstHeight, srcStride, dstStride),
+            jov::Ok);
         EXPECT_EQ(dst, expected);
     }
 }
@@ -72,16 +72,16 @@ TEST(Resize, RefusesWhatItCannotResize) {
         uint8_t* dst;
         int sizes[4], srcStride, dstStride;
     } const cases[] = {
-        {nullptr, dst.data(), {2, 2, 4, 4}, 0, 0},       {src.data(), nullptr, {2, 2, 4, 4}, 0, 0},
-        {src.data(), dst.data(), {0, 2, 4, 4}, 0, 0},    {src.data(), dst.data(), {2, -1, 4, 4}, 0, 0},
-        {src.data(), dst.data(), {2, 2, 0, 4}, 0, 0},    {src.data(), dst.data(), {2, 2, 4, 0}, 0, 0},
-        {src.data(), dst.data(), {4, 4, 4, 4}, 11, 0},   {src.data(), dst.data(), {4, 4, 4, 4}, 0, -11},
-        {src.data(), dst.data(), {4, 4, 2, 2}, 11, 0},   {src.data(), dst.data(), {2, 2, 4, 4}, 0, 11},
+        {nullptr, dst.data(), {2, 2, 4, 4}, 0, 0},     {src.data(), nullptr, {2, 2, 4, 4}, 0, 0},
+        {src.data(), dst.data(), {0, 2, 4, 4}, 0, 0},  {src.data(), dst.data(), {2, -1, 4, 4}, 0, 0},
+        {src.data(), dst.data(), {2, 2, 0, 4}, 0, 0},  {src.data(), dst.data(), {2, 2, 4, 0}, 0, 0},
+        {src.data(), dst.data(), {4, 4, 4, 4}, 11, 0}, {src.data(), dst.data(), {4, 4, 4, 4}, 0, -11},
+        {src.data(), dst.data(), {4, 4, 2, 2}, 11, 0}, {src.data(), dst.data(), {2, 2, 4, 4}, 0, 11},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(jov::resize_v01(c.src, c.dst, c.sizes[0], c.sizes[1], c.sizes[2], c.sizes[3], c.srcStride,
-                                  c.dstStride),
-                  jov::InvalidArgument)
+        EXPECT_EQ(
+            jov::resize_v01(c.src, c.dst, c.sizes[0], c.sizes[1], c.sizes[2], c.sizes[3], c.srcStride, c.dstStride),
+            jov::InvalidArgument)
             << &c - cases;
     EXPECT_EQ(dst, Bytes(48, 77));
 }

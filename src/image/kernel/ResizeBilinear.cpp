@@ -20,8 +20,8 @@ S16x8 blend(S16x8 a, S16x8 b, S16x8 weight) { return b + (((a - b) * weight + 64
 // weight, into the even bytes 0 to 10.
 U8x16 blendColumns(const uint8_t* one, const uint8_t* two, U8x16 weights) {
     const auto bytes = U8x16(U64x2{load<uint64_t>(one), load<uint64_t>(two)});
-    const auto pairs = U16x8(
-        __builtin_shufflevector(bytes, bytes, 0, 3, 1, 4, 2, 5, 8, 11, 9, 12, 10, 13, -1, -1, -1, -1));
+    const auto pairs =
+        U16x8(__builtin_shufflevector(bytes, bytes, 0, 3, 1, 4, 2, 5, 8, 11, 9, 12, 10, 13, -1, -1, -1, -1));
     return U8x16(blend(S16x8(pairs & 255), S16x8(pairs >> 8), S16x8(weights)));
 }
 
@@ -40,8 +40,8 @@ void resizeLine(const uint8_t* row, const uint8_t* next, int srcWidth, const Bil
         const U8x16 right = __builtin_shufflevector(four, four, 2, 4, 2, 4, 2, 4, 3, 4, 3, 4, 3, 4, 4, 4, 4, 4);
         const U8x16 a = blendColumns(row + kPixel * first[x], row + kPixel * first[x + 1], left);
         const U8x16 b = blendColumns(row + kPixel * first[x + 2], row + kPixel * first[x + 3], right);
-        store(line + kPixel * x, U8x16(__builtin_shufflevector(a, b, 0, 2, 4, 6, 8, 10, 16, 18, 20, 22, 24, 26, -1, -1,
-                                                               -1, -1)));
+        store(line + kPixel * x,
+              U8x16(__builtin_shufflevector(a, b, 0, 2, 4, 6, 8, 10, 16, 18, 20, 22, 24, 26, -1, -1, -1, -1)));
     }
     for (; x < width; ++x) {
         const uint8_t* pixel = row + kPixel * first[x];

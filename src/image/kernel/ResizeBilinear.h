@@ -12,8 +12,8 @@ namespace jov {
 using Resize = void(const uint8_t* src, uint8_t* dst, int srcWidth, int srcHeight, int dstWidth, int dstHeight,
                     ptrdiff_t srcStride, ptrdiff_t dstStride);
 
-// The checked way into a resize. Strides in bytes; 0: packed rows, negative: the pointer names the last row. Equal sizes
-// are copied, and an image may be resized into memory that it overlaps.
+// The checked way into a resize. Strides in bytes; 0: packed rows, negative: the pointer names the last row. Equal
+// sizes are copied, and an image may be resized into memory that it overlaps.
 int resizeChecked(Resize* resize, int pixelBytes, const uint8_t* src, uint8_t* dst, int srcWidth, int srcHeight,
                   int dstWidth, int dstHeight, ptrdiff_t srcStride, ptrdiff_t dstStride);
 
