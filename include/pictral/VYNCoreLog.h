@@ -61,7 +61,7 @@ PICTRAL_API int platformLine(int priority, const char* tag, const char* format, 
 
 // Log lines. MODULE is one of vynlog::Module; the arguments are not evaluated while its bit is clear. The format must
 // be a literal; 64-bit arguments of %lld and %llu need a cast, since int64_t is long here.
-#define VYN_LOG_HEADED(level, head, MODULE, function, format, ...)                                                \
+#define VYN_LOG_HEADED(level, head, MODULE, function, format, ...)                                                  \
     VYNCoreLog::logPrint((level) == VYN_LOG_VERBOSE ? VYN_LOG_DEBUG : (level), head "[ %s ] %s: %d  %s()  " format, \
                          #MODULE, __FILE_NAME__, __LINE__, function __VA_OPT__(, ) __VA_ARGS__)
 #define VYN_LOG_HEAD_ERROR "[ERROR]"

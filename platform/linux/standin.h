@@ -59,7 +59,8 @@ struct Frame {
 };
 ANativeWindow* newWindow();                           // one reference
 void holdFrames(ANativeWindow* window, bool hold);    // queued buffers stay away: the queue runs full
-std::vector<Frame> takeFrames(ANativeWindow* window); // queued since the last call
+// Queued since the last call. The buffers stay valid until the next call or the end of the window.
+std::vector<Frame> takeFrames(ANativeWindow* window);
 
 void tagTypes(std::initializer_list<std::pair<uint32_t, int>> types);  // vendor tags: id, type
 void tagTypes(const camera_metadata* block);                           // learn from a recorded block

@@ -88,6 +88,7 @@ void VYNMemTrace::nativeMemDec(size_t size) {
 void VYNMemTrace::mapPrint(int kind) {
     if (!tracing()) return;
     if (kind == 1) {
+        HardwareBuff::print();
         VYN_LOGI(LOGIC, "hardware buffers total: %llu", static_cast<unsigned long long>(getTotalRefSize()));
         return;
     }

@@ -35,7 +35,7 @@ bool VYNQueue::isEmpty() {
     return mCount < 1;
 }
 
-int VYNQueue::getCurrentSize() { return mCount; }
+int VYNQueue::getCurrentSize() const { return mCount; }
 
 bool VYNQueue::enqueueTail(void* data) { return enqueue(data, 0, false); }
 bool VYNQueue::enqueueTail(void* data, uint64_t seqId) { return enqueue(data, seqId, false); }
