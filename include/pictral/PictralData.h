@@ -71,6 +71,7 @@ struct PICTRAL_API RearDepthInfo {
 struct FrontDepthConfig {
     uint8_t bytes[544]{};
 };
+static_assert(sizeof(FrontDepthConfig) == 544);
 struct SizedBlock {
     void* data = nullptr;
     uint32_t size = 0;
@@ -236,7 +237,7 @@ public:
 
     void allocSideRecords();         // sideData, pRearDepth, pFrontDepth, pLocalHDRInfo, pSrcUltraHDRInfo
     void clearInputs();              // forgets all slots and metadata without release
-    void cloneInputs();              // replaces every buffer and metadata block by a copy of its own
+    bool cloneInputs();              // replaces all buffers and metadata by copies of its own; false: some are missing
     void releaseInputBuffer(int i);  // releases what the slot owns, forgets the rest
     void reset();                    // deletes the side records
 

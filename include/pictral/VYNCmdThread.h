@@ -7,8 +7,11 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
+#include <initializer_list>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -107,17 +110,47 @@ public:
     JavaThreadAttachInfo mAttachInfo;
 
 private:
-    int send(VYNCmdType type, void* data, bool sync, uint64_t seqId, bool keepSeqOrder, VYNStreamType stream,
-             bool withSeq);
-    VYNQueue& queue(int type) {
-        return type == QUEUE_INSTRUCTION ? mInstructions : type == QUEUE_PROCESS ? mProcesses : mSequences;
-    }
-    struct State;
-    State* mState;
+    struct Command;  // a VYNCmd and what the queues keep beside it
+    enum class Place { INSTRUCTIONS, LAST_INSTRUCTION, PROCESSES, PROCESSES_WITH_LIMIT };
+    static Place placeOf(VYNCmdType type, bool withSeqId, VYNStreamType stream);
+    int send(const VYNCmd& cmd, Place place, bool keepSeqOrder, VYNStreamType stream);
 
-    VYNQueue mInstructions;
+    // The caller of what follows holds mMutex.
+    int enqueue(Command* cmd, Place place, bool keepSeqOrder, VYNStreamType stream);
+    int enqueueProcess(Command* cmd, bool limited, bool keepSeqOrder, VYNStreamType stream);
+    bool isHeldBack() const { return !mClosed && !mPreProcessData.empty(); }
+    Command* takeInstruction(std::initializer_list<VYNCmdType> types);  // the oldest of these types
+    Command* takeOldestInstruction();
+    Command* takeProcess(VYNStreamType stream);
+    Command* takeBurstProcess();
+    Command* takeOldestProc();
+    Command* takeOfSequence(uint64_t seqId);
+    Command* takeNewProcess(uint64_t lastSeqId, bool updateSeq);
+    uint64_t nextSequence(uint64_t lastSeqId);
+    void keepSequence(Command* cmd);
+
+    // The counts. Semaphore + owed + taken = commands waiting, so that no command waits without a wake-up to come.
+    int semaphore() const { return mInstructions.getCurrentSize() + mProcesses.getCurrentSize() - mOwed - mTaken; }
+    void postOwed();
+    VYNCmd* answerWorker(Command* cmd);
+    VYNCmd* handOut(Command* cmd);
+
+    std::mutex mMutex;                 // over all that follows and every decision about the queues
+    std::condition_variable mCounted;  // the semaphore may have risen
+    std::condition_variable mHandled;  // a command that its sender waits for was freed
+    int mOwed = 0;                     // counts the worker took while no command could be handed out
+    int mTaken = 0;                    // counts the worker took and has not asked a command for
+    bool mClosed = false;              // the exit is queued: nothing may follow
+    int mProcQueueLimit = 0;           // 0 or less: the stream's own
+    bool mOldestProcessAtHead = false;
+    uint64_t mLockId = kNoSeqId;
+    std::optional<uint64_t> mDroppedSeqId;  // of the capture whose start was refused
+    std::set<void*> mPreProcessData;
+    std::string mName;
+
+    VYNQueue mInstructions;  // the oldest at the head
     VYNQueue mProcesses;
-    VYNQueue mSequences;
+    VYNQueue mSequences;  // ids of the complete captures that wait, the oldest at the head
 };
 
 }  // namespace android

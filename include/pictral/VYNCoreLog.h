@@ -21,7 +21,8 @@ public:
     // Reads the masks anew: defaults, then the log-control file, then the properties.
     static void initLogInfo();
 
-    // Writes one line of at most 1023 characters under the tag "VYN_CORE". Tests no module bit: the macros below do.
+    // Writes one line of at most 1023 characters under the tag "VYN_CORE"; levels above 3 count as errors, so that
+    // verbose lines are sent as debug lines. Tests no module bit: the macros below do.
     static int logPrint(unsigned level, const char* format, ...) __attribute__((format(printf, 2, 3)));
 };
 
@@ -60,9 +61,9 @@ PICTRAL_API int platformLine(int priority, const char* tag, const char* format, 
 
 // Log lines. MODULE is one of vynlog::Module; the arguments are not evaluated while its bit is clear. The format must
 // be a literal; 64-bit arguments of %lld and %llu need a cast, since int64_t is long here.
-#define VYN_LOG_HEADED(level, head, MODULE, function, format, ...)                                     \
-    VYNCoreLog::logPrint(level, head "[ %s ] %s: %d  %s()  " format, #MODULE, __FILE_NAME__, __LINE__, \
-                         function __VA_OPT__(, ) __VA_ARGS__)
+#define VYN_LOG_HEADED(level, head, MODULE, function, format, ...)                                                  \
+    VYNCoreLog::logPrint((level) == VYN_LOG_VERBOSE ? VYN_LOG_DEBUG : (level), head "[ %s ] %s: %d  %s()  " format, \
+                         #MODULE, __FILE_NAME__, __LINE__, function __VA_OPT__(, ) __VA_ARGS__)
 #define VYN_LOG_HEAD_ERROR "[ERROR]"
 #define VYN_LOG_HEAD_WARN "[WARN]"
 #define VYN_LOG_HEAD_INFO "[INFO]"

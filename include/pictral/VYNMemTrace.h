@@ -43,6 +43,7 @@ public:
                             const std::string& name, const char* file, int line);
         static void acquire(void* buffer, const char* file, int line);
         static void release(void* buffer, const char* file, int line);
+        static void print();  // one line for each traced buffer
 
         static int allocate(uint32_t width, uint32_t height, uint32_t format, AHardwareBuffer** out, uint64_t usage,
                             const char* file, int line) {

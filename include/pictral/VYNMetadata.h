@@ -33,8 +33,8 @@ public:
     static size_t getRecord(const Meta* meta, uint32_t tag, void* out, size_t bytes);
 
     // One number of an entry, or the default.
-    template <class T, class Tag>
-    static T getValue(const Meta* meta, const VYNVendorTagMap& map, Tag name, T def) {
+    template <class T>
+    static T getValue(const Meta* meta, const VYNVendorTagMap& map, const char* name, T def) {
         T value;
         return getRecord(meta, map, name, &value, sizeof(value)) == sizeof(value) ? value : def;
     }
@@ -45,7 +45,8 @@ public:
     }
 
     static Meta* copyMetadata(const Meta* source);
-    // Only the tags that the configuration key names, less those of the blacklist; null when none is named.
+    // Without the tags that the configuration list and the blacklist name, by id when a name begins with a digit; null
+    // when neither names one.
     static Meta* copyMetadataWithFilter(const Meta* source, const VYNVendorTagMap& map, const std::string& configKey,
                                         const std::vector<std::string>& blacklist);
     static Meta* readMetafromFile(const char* path);  // null for a damaged block

@@ -18,39 +18,46 @@ namespace android {
 template <class T>
 concept ParamNumber = std::is_arithmetic_v<T>;
 
-// The number at the start of a text, in base 10 after leading blanks. Empty text, text that is no number and numbers
-// outside the type give the default. bool also knows "true" and "false".
+// Reads the number at the start of a text, in base 10 after leading blanks. False, with out untouched, for empty text,
+// text that is no number and numbers outside the type. bool also knows "true" and "false".
+template <ParamNumber T>
+bool readNumber(const std::string& text, T& out) {
+    const char* begin = text.c_str();
+    char* end = nullptr;
+    errno = 0;
+    if constexpr (std::is_same_v<T, bool>) {
+        long long value = 0;
+        if (text == "true" || text == "false")
+            value = text == "true";
+        else if (!readNumber(text, value))
+            return false;
+        out = value != 0;
+    } else if constexpr (std::is_floating_point_v<T>) {
+        const T value = std::is_same_v<T, float> ? static_cast<T>(std::strtof(begin, &end))
+                                                 : static_cast<T>(std::strtod(begin, &end));
+        if (end == begin || !std::isfinite(value)) return false;
+        out = value;
+    } else if constexpr (std::is_signed_v<T>) {
+        const long long value = std::strtoll(begin, &end, 10);
+        if (end == begin || errno == ERANGE || value < std::numeric_limits<T>::min() ||
+            value > std::numeric_limits<T>::max())
+            return false;
+        out = static_cast<T>(value);
+    } else {
+        const char* first = begin;
+        while (*first == ' ' || (*first >= '\t' && *first <= '\r')) ++first;
+        const unsigned long long value = std::strtoull(begin, &end, 10);
+        if (end == begin || errno == ERANGE || (*first == '-' && value != 0) || value > std::numeric_limits<T>::max())
+            return false;
+        out = static_cast<T>(value);
+    }
+    return true;
+}
+
 template <ParamNumber T>
 T parseNumber(const std::string& text, T def) {
-    if (text.empty()) return def;
-    if constexpr (std::is_same_v<T, bool>) {
-        if (text == "true") return true;
-        if (text == "false") return false;
-        return parseNumber<double>(text, def ? 1.0 : 0.0) != 0.0;
-    } else {
-        const char* begin = text.c_str();
-        char* end = nullptr;
-        errno = 0;
-        if constexpr (std::is_floating_point_v<T>) {
-            const T value = std::is_same_v<T, float> ? static_cast<T>(std::strtof(begin, &end))
-                                                     : static_cast<T>(std::strtod(begin, &end));
-            return end == begin || (errno == ERANGE && std::isinf(value)) ? def : value;
-        } else if constexpr (std::is_signed_v<T>) {
-            const long long value = std::strtoll(begin, &end, 10);
-            if (end == begin || errno == ERANGE || value < std::numeric_limits<T>::min() ||
-                value > std::numeric_limits<T>::max())
-                return def;
-            return static_cast<T>(value);
-        } else {
-            const char* first = begin;
-            while (*first == ' ' || (*first >= '\t' && *first <= '\r')) ++first;
-            const unsigned long long value = std::strtoull(begin, &end, 10);
-            if (end == begin || errno == ERANGE || (*first == '-' && value != 0) ||
-                value > std::numeric_limits<T>::max())
-                return def;
-            return static_cast<T>(value);
-        }
-    }
+    readNumber(text, def);
+    return def;
 }
 
 template <ParamNumber T>
@@ -84,16 +91,12 @@ public:
         // Reads up to n numbers of a text written by array2str and gives their count. A text without ", " has none, so
         // a list of one reads as empty; reading stops at the first piece that is no number.
         static int str2array(const std::string& text, T* out, int n) {
-            if (text.find(", ") == std::string::npos) return 0;
+            constexpr size_t none = std::string::npos;
+            size_t next = text.find(", ");
             int count = 0;
-            size_t at = text[0] == '[' ? 1 : 0;
-            while (count < n && at <= text.size()) {
-                const size_t next = text.find(", ", at);
-                const std::string piece = text.substr(at, next == std::string::npos ? next : next - at);
-                const T one = parseNumber<T>(piece, T(0));
-                if (one != parseNumber<T>(piece, T(1))) break;
-                out[count++] = one;
-                if (next == std::string::npos) break;
+            for (size_t at = 1; next != none && count < n; ++count) {  // 1: behind the bracket
+                next = text.find(", ", at);
+                if (!readNumber(text.substr(at, next == none ? none : next - at), out[count])) break;
                 at = next + 2;
             }
             return count;
@@ -168,4 +171,5 @@ private:
 }  // namespace android
 using android::numberText;
 using android::parseNumber;
+using android::readNumber;
 using android::VYNParamsHolderImpl;

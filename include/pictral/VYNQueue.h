@@ -32,7 +32,7 @@ public:
     void init();   // enables the queue again after a flush
     void flush();  // empties and disables it
     bool isEmpty();
-    int getCurrentSize();  // a hint: read without the mutex
+    int getCurrentSize() const;  // a hint: read without the mutex
 
     bool enqueueTail(void* data);
     bool enqueueTail(void* data, uint64_t seqId);

@@ -5,6 +5,7 @@
 // values: a copy shares what its pointers name.
 
 #include <pictral/Export.h>
+#include <pictral/names/Names.h>
 
 #include <cstdint>
 #include <functional>
@@ -18,11 +19,6 @@ struct ANativeWindowBuffer;
 struct camera_metadata;
 
 namespace android {
-
-enum AlgoType : uint32_t;
-enum SubAlgoType : uint32_t;
-enum VYNCapMode : int32_t;
-enum PreviewPipelineEnum : int32_t;
 
 class PictralData;
 class VYNParamsHolder;

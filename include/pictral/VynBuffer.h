@@ -1,10 +1,11 @@
 #pragma once
 
-// Hardware buffers, windows and plain memory as clients and companion libraries reach them.
+// Hardware buffers and plain memory as clients and companion libraries reach them.
 
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNRecords.h>
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -22,11 +23,30 @@ PICTRAL_API int camVynBufferGetFd(AHardwareBuffer* buffer);
 PICTRAL_API int camVynBufferGetDataspace(AHardwareBuffer* buffer, int* out);
 PICTRAL_API int camVynBufferSetDataspace(AHardwareBuffer* buffer, int dataspace);
 PICTRAL_API int camVynBufferSetTimestamp(AHardwareBuffer* buffer, int64_t timestamp, android::KV* extra);
+
+// The name under which the kernel accounts for a buffer's memory; it keeps 31 characters.
+PICTRAL_API int camVynSetDmaBufNameToKernel(int fd, const char* name);
+
+// Traced blocks, and shared memory with a descriptor for other processes and devices. An ION block is named by both its
+// descriptor and its address, as they were given out; a reset fills it with zeros.
+PICTRAL_API void* camVynMemAlloc(size_t size);
+PICTRAL_API void camVynMemFree(void* block);
+PICTRAL_API int camVynAllocION(size_t size, int* fd, void** address);
+PICTRAL_API int camVynFreeION(int fd, void* address);
+PICTRAL_API int camVynResetION(int fd, void* address);
 }
 
 namespace android {
 
 constexpr uint64_t kLockRead = 3, kLockReadWrite = 0x33;
+
+enum VynColorSpace : int32_t {
+    VYN_COLOR_BT601_LIMITED = 0,
+    VYN_COLOR_BT601_FULL = 1,
+    VYN_COLOR_BT709_LIMITED = 2,
+    VYN_COLOR_BT2020_FULL = 5
+};
+PICTRAL_API VynColorSpace dataspace2Colorspace(int dataspace);  // BT.601 full range for those it doesn't know
 
 // The locked planes of a buffer until the end of the scope: the one way to reach pixels.
 class PICTRAL_API PlaneLock {
@@ -55,8 +75,11 @@ using MetaRef = std::unique_ptr<camera_metadata, NativeFree>;
 }  // namespace android
 using android::BufferRef;
 using android::BufferRelease;
+using android::dataspace2Colorspace;
 using android::kLockRead;
 using android::kLockReadWrite;
 using android::MetaRef;
 using android::NativeFree;
 using android::PlaneLock;
+using android::VynColorSpace;
+using enum android::VynColorSpace;

@@ -36,6 +36,7 @@ private:
 
 void property(const char* name, const char* value);  // null: unset
 void enforcing(int state);                           // what security_getenforce answers: 1, 0, or -1 for unknown
+// Listeners of the log and of the tracer are called by one thread at a time, and not again once another one is set.
 void logTo(std::function<void(int priority, const char* tag, const char* text)> sink);    // null: none
 void traceTo(std::function<void(char kind, const char* name, int32_t value)> sink);       // kinds B E S F C
 
@@ -58,7 +59,8 @@ struct Frame {
 };
 ANativeWindow* newWindow();                           // one reference
 void holdFrames(ANativeWindow* window, bool hold);    // queued buffers stay away: the queue runs full
-std::vector<Frame> takeFrames(ANativeWindow* window); // queued since the last call
+// Queued since the last call. The buffers stay valid until the next call or the end of the window.
+std::vector<Frame> takeFrames(ANativeWindow* window);
 
 void tagTypes(std::initializer_list<std::pair<uint32_t, int>> types);  // vendor tags: id, type
 void tagTypes(const camera_metadata* block);                           // learn from a recorded block

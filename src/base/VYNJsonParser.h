@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 enum json_file_type { JSON_FILE_LIBRARY = 1, JSON_FILE_SENSOR = 2, JSON_FILE_RESOURCE = 3 };
 struct json_file_info {
@@ -29,6 +30,8 @@ public:
     // The first value as int, bool, float or std::string; the default when the entry is absent or of the other kind.
     template <class T>
     static T getJsonValue(const std::string& key, T def, const std::string& sensorName);
+
+    static std::vector<std::string> getResourceTexts();  // every text of the resource list
 };
 template <>
 int VYNJsonParser::getJsonValue<int>(const std::string& key, int def, const std::string& sensorName);

@@ -11,6 +11,8 @@
 
 namespace android {
 
+int64_t getResidentMemKb();  // of this process
+
 // Notes the process's memory before and after the stages of a capture, while its debug property is on. The callback
 // runs outside the mutex; the work record is never changed.
 class VYNMemMonitor {
@@ -26,6 +28,7 @@ private:
     struct Memory {
         int64_t residentKb = 0, availableKb = 0;
     };
+    static bool isEnabled();
     static Memory now();
     std::mutex mMutex;  // over all members
     VYNDataCallback mCallback = nullptr;
@@ -34,4 +37,5 @@ private:
 };
 
 }  // namespace android
+using android::getResidentMemKb;
 using android::VYNMemMonitor;

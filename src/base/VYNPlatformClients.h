@@ -51,16 +51,19 @@ public:
     void update();
 
 private:
-    static void expired(sigval value);
-    void change(bool acquire);
-    void arm();
+    void start();  // or restart the time-out; needs mMutex
+    void expired();
+    void settle();
+
 
     const std::string mName;
     const StateFunc mOnStateChange;
     const int mTimeoutMs = 0;
     const std::function<void()> mOnTimeout;
-    std::mutex mMutex;  // over mHeld
-    bool mHeld = false;
+    std::mutex mMutex;       // over the members below
+    bool mHeld = false;      // what the owner wants
+    bool mReported = false;  // what the platform was told
+    bool mSettling = false;  // a thread is telling it
     VYNPosixTimer mTimer;
 };
 

@@ -25,6 +25,7 @@ public:
 
 private:
     struct Entry;
+    struct Clock;
     std::shared_ptr<Entry> mEntry;
 };
 
@@ -37,6 +38,12 @@ enum VYNTimerType : uint32_t {
     VYN_TIMER_PIPELINE = 6,
     VYN_TIMER_CUSTOM = 8
 };
+
+// What the watchdogs of all rooms have in common.
+int vynDumpFlag();           // not 0: pictures are dumped, which takes long, and no watchdog is armed
+bool vynIsMemoryLeakMode();  // a hunt for leaks slows captures down
+int vynTimerSeconds(VYNTimerType type, int custom = 10);
+void vynLogThreadStack(int tid);  // for expiry handlers
 
 // Watchdog of the calling thread for the object's lifetime. On expiry the call stack of the thread is logged and the
 // process aborted. A thread has at most one: a second object replaces the first one's timer.
@@ -66,8 +73,12 @@ private:
 };
 
 }  // namespace android
+using android::vynDumpFlag;
+using android::vynIsMemoryLeakMode;
+using android::vynLogThreadStack;
 using android::VYNParallelAlgoExecuteTimeoutInfo;
 using android::VYNPosixTimer;
 using android::VYNTimer;
+using android::vynTimerSeconds;
 using android::VYNTimerType;
 using enum android::VYNTimerType;

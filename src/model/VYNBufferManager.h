@@ -8,23 +8,23 @@
 
 namespace android {
 
-// What is known of each hardware buffer: its planes and the name under which the kernel accounts for it.
+// What is known of each hardware buffer: the layout of its planes and the name under which the kernel accounts for it.
+// Names outlive a released reference, since another holder may still restore them; registering planes forgets the name
+// of a buffer that stood at this address before.
 class VYNBufferManager {
 public:
     static VYNBufferManager& getInstance();
     void setBufferPlanes(AHardwareBuffer* buffer);
     void setBufferName(AHardwareBuffer* buffer, const std::string& name);
-    void restoreBufferName(AHardwareBuffer* buffer);
+    void restoreBufferName(AHardwareBuffer* buffer);  // after somebody else named its memory
     void clearBufferNameMap();
-    void forget(AHardwareBuffer* buffer);  // its planes and name, when a reference goes
+    void forgetPlanes(AHardwareBuffer* buffer);
+    std::string describe(AHardwareBuffer* buffer);  // layout and name, for log lines
 
 private:
-    struct Entry {
-        VynBufferPlanes planes;
-        std::string name;
-    };
-    std::mutex mMutex;  // over mEntries
-    std::unordered_map<AHardwareBuffer*, Entry> mEntries;
+    std::mutex mMutex;  // over both tables
+    std::unordered_map<AHardwareBuffer*, VynBufferDesc> mLayouts;
+    std::unordered_map<AHardwareBuffer*, std::string> mNames;
 };
 
 }  // namespace android

@@ -1,0 +1,88 @@
+#pragma once
+
+// The library's interface for native clients. One capture manager serves a process. Calls come from one thread at a
+// time, one capture after the other: start, frames, request; a next capture may start while earlier ones are still
+// being processed. Results are 0, or -1 with a line in the log. Results of captures reach the data callback given at
+// creation.
+
+#include <pictral/VYNRecords.h>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace android {
+
+// The application's objects that belong to a call, by name; values are decimal texts.
+struct object_info_t {
+    KV imgObjVector;                                             // global references to images
+    KV hardwareBufferVector;                                     // hardware buffers
+    KV surfaceObjVector;                                         // windows
+    KV logicalMetaObjVector, physicalMetaObjVector, staticmeta;  // metadata blocks
+    KV byteBufferVector;
+    KV metaRefObjVector;
+    KV extraVector;
+};
+
+}  // namespace android
+using android::object_info_t;
+
+extern "C" {
+
+// ---- life
+PICTRAL_API void camVynInitEnv(int userId);
+// "key_vyn_version" chooses the manager: "VYNVersion5" or "VYNVersion6"; anything else is version 3. The notify
+// callback is not used.
+PICTRAL_API int camVynCreate(VYNNotifyCallback notify, VYNDataCallback data, VYNBoostCallback event, int userId,
+                             const KV& params);
+PICTRAL_API int camVynCreateWrapper(VYNDataCallback data, VYNBoostCallback event, int userId, const KV& params,
+                                    int gamma);
+PICTRAL_API void camVynDestroy();
+PICTRAL_API int camVynDestroyWrapper(void* unused);
+
+// A handle argument is not used.
+PICTRAL_API int camVynInit(void* handle, const KV& params, const KV& vendorTags, camera_metadata* staticMetadata);
+PICTRAL_API int camVynWrapperInit(const KV& params, const KV& vendorTags, const object_info_t& objects,
+                                  ANativeWindow** window, KV& answer);
+PICTRAL_API int camVynWrapperDeinit(void* handle, const KV& params);
+PICTRAL_API int camVynDeinit(void* handle, const KV& params);
+PICTRAL_API int camVynStop(void* handle, int type, const KV& params);
+
+// ---- captures
+PICTRAL_API int camVynStartCapture(const KV& params);
+PICTRAL_API int camVynBeforeCapture(const KV& params);
+// One frame a call. With 0 the library owns the frame's buffer reference and both metadata blocks; with -1 the client
+// keeps them.
+PICTRAL_API int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params,
+                                   const object_info_t& objects, KV& answer);
+PICTRAL_API int camVynProcessImages(std::vector<image_info_t>& frames, KV& params, const object_info_t& objects,
+                                    KV& answer);
+PICTRAL_API int camVynProcessSV(void* handle, const KV& params, const std::vector<image_info_t>& frames,
+                                const std::vector<std::string>& algos, slogan_info_v& watermark,
+                                const KV* unused = nullptr);
+PICTRAL_API int camVynProcess(void* handle, const KV& params, const std::vector<image_info_t>& frames,
+                              const std::vector<std::string>& algos, slogan_info_t& watermark);
+PICTRAL_API int camVynCancelProcess(const KV& params, const std::vector<image_info_t>& frames);
+PICTRAL_API int camVynExcuteDeferJob(int command, const KV& params, KV& answer);
+PICTRAL_API int camVynSyncProcessImages(std::vector<image_info_t>& frames, const KV& params, const std::string& algo,
+                                        std::vector<void*>& out);
+PICTRAL_API int camVynProcessBitmap(buffer_info_t& bitmap, const KV& params, camera_metadata* metadata, KV& answer);
+PICTRAL_API int camVynAdjustImagesSeq(std::vector<image_info_t>& frames, const std::vector<image_info_t>& syncFrames,
+                                      const KV& params);
+PICTRAL_API void notifyBurstShotStatus(bool started);
+PICTRAL_API android::ProcessDataResult* getPreviewResultData(int64_t frameId);
+
+// ---- parameters and information
+PICTRAL_API int camVynGetParameters(const KV& params, KV& out);
+PICTRAL_API int camVynSetParameters(int type, const KV& params, void* object);
+PICTRAL_API int camVynSetParametersVector(int type, const KV& params, void* unused1, void* unused2,
+                                          const std::vector<image_info_t>& frames);
+PICTRAL_API int camVynGetRuntimeInfo(void* handle, runtime_info_t& info);
+PICTRAL_API int camVynGetHoldBuffers(void* handle, int hash);
+PICTRAL_API int camVynSetDumpFlag(const std::vector<int>& flags, int kind);
+PICTRAL_API void camVynGetDumpAlgoList(std::vector<std::string>& out, int kind);
+// Called inside the data callback: appends what is known of a result, and empties the registry of errors.
+PICTRAL_API void camVynSetResultInfo(const callback_data_t& result, int msgType, KV& out, const KV* unused = nullptr);
+}
+
+PICTRAL_API std::string camVynGetVynVersion();

@@ -1,0 +1,48 @@
+#pragma once
+
+// What the sources of the stand-in ask of each other.
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+
+// Names the memory behind a descriptor. As ioctl: 0, or -1 with errno, which is ENOTTY when it is no buffer's.
+int standinSetBufferName(int fd, const char* name);
+
+namespace standin {
+
+std::string root();       // the folder that stands for the phone's root, without slash at its end; empty: none
+void forgetProperties();  // the property file has changed
+
+// A test's ear. While there is none a call costs a look at a flag. Calls come one at a time, and once set() has
+// returned the former function is not called again.
+template <class... Args>
+class Sink {
+public:
+    using Function = std::function<void(Args...)>;
+
+    void set(Function function) {
+        auto next = function ? std::make_shared<const Function>(std::move(function)) : nullptr;
+        std::lock_guard lock(mMutex);
+        mFunction.swap(next);
+        mSet = mFunction != nullptr;
+    }
+
+    bool isSet() const { return mSet; }
+
+    void call(Args... args) {
+        if (!mSet) return;
+        std::lock_guard lock(mMutex);
+        if (const auto function = mFunction) (*function)(args...);
+    }
+
+private:
+    std::atomic<bool> mSet = false;
+    std::recursive_mutex mMutex;  // over mFunction; the function may itself log or set another one
+    std::shared_ptr<const Function> mFunction;
+};
+
+}  // namespace standin

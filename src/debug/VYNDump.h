@@ -1,0 +1,54 @@
+#pragma once
+
+#include <pictral/VYNRecords.h>
+
+#include <atomic>
+#include <bitset>
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace android {
+
+// Writes images, metadata and parameters below the dump root, for those algorithms that are selected.
+class VYNDump {
+public:
+    static void setDumpPath(const std::string& root);
+    static bool isDumpPropEnable();
+    static int createDumpDirectory(std::string path);  // absolute; "": the root
+    static const char* getDumpPath() { return mDumpPath; }
+    static const char* getPreviewDumpPath() { return mPreviewDumpPath; }
+    static int setDumpFlag(const std::vector<int32_t>& ids, int32_t previewOrCapture);
+
+    static void dumpImage(const char* path, const void* data, size_t size);
+    static void dumpTxT(const char* path, const char* text, size_t size);
+    static void dumpBitmap(const char* path, const void* pixels, int32_t width, int32_t height);
+    static void dumpImage(const VynBufferPlanes* planes, int32_t a, int32_t b, const std::string& title,
+                          const std::string& subdirectory);
+    static void loadDataFromFile(void* buffer);
+    static bool loadDataFromFile(VynBufferPlanes& planes, const char* path);
+    static void dumpParam(const char* name, const char* text, const std::string& subdirectory);
+    static void saveString2File(const std::string& path, const std::string& text, bool overwrite);
+
+    // The images before ("before") and after ("after") an algorithm call, when it is selected.
+    static void dumpProcess(unsigned algo, const char* stage, PictralData* data, unsigned index);
+
+    // A capture's initialisation and decisions, written and read back.
+    static void dumpInitParam(PictralData* data, VYNCapMode mode);
+    static int replaceInitParam(PictralData* data, VYNCapMode& mode);  // 0 when both files were loaded
+    static void dumpInputInfo(const void* metadata, const KV& params);
+    static void replaceInputInfo(const void*& metadata, KV& params);
+    static void dumpResultInfo(const decisionResult_info_t& result);
+    static void replaceResultInfo(decisionResult_info_t& result);
+
+    static std::atomic<bool> mDumpEnable;
+    static std::atomic<bool> mDumpLogkitEnable;
+    static std::atomic<bool> mDebugUIPreviewDumpOpen;
+    static char mDumpPath[256];  // ends with "/"
+    static char mPreviewDumpPath[256];
+    static std::bitset<128> mDumpEnableFlag[4];  // nodes, algorithms, steps, sub-algorithms
+};
+
+}  // namespace android
+using android::VYNDump;

@@ -1,0 +1,73 @@
+#include "base/VYNJsonParser.h"
+#include "base/VYNPlatform.h"
+#include "base/VYNUtils.h"
+
+#include <pictral/VYNCoreLog.h>
+#include <pictral/VynBuffer.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace android {
+
+namespace {
+
+constexpr uint32_t kNv21 = 17, kNv12 = 35;
+constexpr uint64_t kCopyUsage = 0x20003;  // read often by the processor, written by the camera
+
+void copyPlane(const VynBufferPlane& from, const VynBufferPlane& to) {
+    const uint32_t rows = std::min(from.scanline, to.scanline);
+    if (from.rowStride == to.rowStride) {
+        memcpy(to.data, from.data, size_t{rows} * from.rowStride);
+        return;
+    }
+    const uint32_t bytes = std::min(from.rowStride, to.rowStride);
+    for (size_t row = 0; row < rows; ++row)
+        memcpy(to.data + row * to.rowStride, from.data + row * from.rowStride, bytes);
+}
+
+void swapPairs(const VynBufferPlane& plane) {
+    const size_t bytes = size_t{plane.rowStride} * plane.scanline;
+    for (size_t i = 0; i + 1 < bytes; i += 2) std::swap(plane.data[i], plane.data[i + 1]);
+}
+
+// The super-resolution step of some phones reads NV12 only.
+bool wantsNv12(uint32_t format) {
+    return format == kNv21 && isQcomPlatform() &&
+           VYNJsonParser::getJsonValue<int>("com.kelmar.vyn.params.yuvsr.forceNV12", 0, "") == 1;
+}
+
+bool copyPixels(AHardwareBuffer* source, AHardwareBuffer* destination, bool swapChroma) {
+    const PlaneLock from(source, kLockRead);
+    const PlaneLock to(destination, kLockReadWrite);
+    if (!from || !to) return false;
+    const uint32_t planes = std::min(from.planes.planeCount, to.planes.planeCount);
+    for (uint32_t i = 0; i < planes; ++i) copyPlane(from.planes.planes[i], to.planes.planes[i]);
+    if (swapChroma) swapPairs(to.planes.planes[1]);
+    return true;
+}
+
+}  // namespace
+
+void* VYNUtils::copyHardwareBuffer(void* source, void* destination, bool readonly) {
+    VYN_LOGI(LOGIC, "srcBuffer: %p, dstBuffer: %p, readonly: %d", source, destination, readonly);
+    if (!source) return nullptr;
+    if (readonly) {
+        VYN_BUFFER_ACQUIRE(source);
+        return source;
+    }
+    auto* from = static_cast<AHardwareBuffer*>(source);
+    if (destination) return copyPixels(from, static_cast<AHardwareBuffer*>(destination), false) ? destination : nullptr;
+
+    VynBufferDesc desc;
+    camVynBufferDesc(from, &desc);
+    const bool toNv12 = wantsNv12(desc.format);
+    AHardwareBuffer* copy = nullptr;
+    if (VYNMemTrace::HardwareBuff::allocate(desc.width, desc.height, toNv12 ? kNv12 : desc.format, &copy, kCopyUsage,
+                                            __FILE_NAME__, __LINE__) != 0)
+        return nullptr;
+    BufferRef owned(copy);
+    return copyPixels(from, copy, toNv12) ? owned.release() : nullptr;
+}
+
+}  // namespace android
