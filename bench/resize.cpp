@@ -4,10 +4,7 @@
 #include "image/kernel/ResizeBilinear.h"
 
 #ifdef HAVE_OPENCV
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wdeprecated-enum-enum-conversion"
 #include <opencv2/imgproc.hpp>
-#pragma GCC diagnostic pop
 #endif
 #ifdef HAVE_LIBYUV
 #include <libyuv/scale_argb.h>
