@@ -38,8 +38,8 @@ private:
     int slotForImage(PictralData& copy, const VYNBufferInfo& image, int masterRole);
     int slotForCompanion(const PictralData& copy, const VYNBufferInfo& companion, int masterRole) const;
 
-    mutable std::mutex mMutex;      // over all members
-    Use mUse[kMaxInputFrames]{};    // a slot stays in use when a pipeline has emptied it
+    mutable std::mutex mMutex;    // over all members
+    Use mUse[kMaxInputFrames]{};  // a slot stays in use when a pipeline has emptied it
     int mMasterNum = 0, mSlaveNum = 0;
     std::set<int> mImageRoles, mTuningRoles;  // seen so far
 };

@@ -33,8 +33,8 @@ bool readNumber(const std::string& text, T& out) {
             return false;
         out = value != 0;
     } else if constexpr (std::is_floating_point_v<T>) {
-        const T value =
-            std::is_same_v<T, float> ? static_cast<T>(std::strtof(begin, &end)) : static_cast<T>(std::strtod(begin, &end));
+        const T value = std::is_same_v<T, float> ? static_cast<T>(std::strtof(begin, &end))
+                                                 : static_cast<T>(std::strtod(begin, &end));
         if (end == begin || !std::isfinite(value)) return false;
         out = value;
     } else if constexpr (std::is_signed_v<T>) {

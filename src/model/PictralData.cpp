@@ -160,7 +160,8 @@ void PictralData::releaseInputBuffer(int i) {
     VYNBufferInfo& slot = vynInputBuff[i];
     if (inputOwner != OWNS_NOTHING) {
         for (auto* buffer : {slot.imageBuffer, slot.tdataBuffer, slot.subImageBuffer}) VYN_BUFFER_RELEASE(buffer);
-        for (void* block : {slot.nativeBlock, static_cast<void*>(logicMetadata[i]), static_cast<void*>(physicMetadata[i])})
+        for (void* block :
+             {slot.nativeBlock, static_cast<void*>(logicMetadata[i]), static_cast<void*>(physicMetadata[i])})
             VYN_FREE(block);
     }
     slot.imageBuffer = slot.tdataBuffer = slot.subImageBuffer = nullptr;

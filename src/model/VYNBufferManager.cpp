@@ -1,9 +1,15 @@
 #include "model/VYNBufferManager.h"
 
+#include "base/VYNCaptureUtils.h"
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>
 
 namespace android {
+
+std::string generateBufName(int width, int height, int format, const std::string& name) {
+    return name + "_" + std::to_string(width) + "x" + std::to_string(height) + "_" + std::to_string(format);
+}
 
 VYNBufferManager& VYNBufferManager::getInstance() {
     static auto& instance = *new VYNBufferManager;  // buffers are still released while the process ends

@@ -13,14 +13,13 @@ class VYNGrallocUtils {
 public:
     static VYNGrallocUtils& getInstance();
 
-    bool hasMapper();
+    bool hasMapper();          // of either kind; asked once
     AIMapper* stableMapper();  // null when the phone has none
     // A handle of this process for a buffer of another one; null without the service or when it refuses.
     const native_handle* importBuffer(const native_handle* handle);
 
 private:
-    std::mutex mMutex;  // over the loading
-    bool mHasMapper = false;
+    std::mutex mMutex;  // over mStable
     AIMapper* mStable = nullptr;
 };
 

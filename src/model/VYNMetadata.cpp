@@ -102,8 +102,8 @@ void logTags(const char* kind, const Meta* meta) {
     camera_metadata_ro_entry_t entry;
     for (size_t i = 0; i < count; ++i)
         if (get_camera_metadata_ro_entry(meta, i, &entry) == 0)
-            VYN_LOGI(LOGIC, "%s metadata [%zu/%zu] tag: 0x%x, type: %d, count: %zu", kind, i, count, entry.tag, entry.type,
-                     entry.count);
+            VYN_LOGI(LOGIC, "%s metadata [%zu/%zu] tag: 0x%x, type: %d, count: %zu", kind, i, count, entry.tag,
+                     entry.type, entry.count);
 }
 
 struct FileClose {
@@ -225,8 +225,8 @@ Meta* VYNMetadata::readMetafromFile(const char* path) {
 int VYNMetadata::dumpMetadata(const Meta* meta, const char* path) {
     if (!meta || !path) return -1;
     std::lock_guard lock(metadataMutex());
-    const size_t size = calculate_camera_metadata_size(get_camera_metadata_entry_count(meta),
-                                                       get_camera_metadata_data_count(meta));
+    const size_t size =
+        calculate_camera_metadata_size(get_camera_metadata_entry_count(meta), get_camera_metadata_data_count(meta));
     const MetaRef copy(static_cast<Meta*>(VYN_MALLOC(size)));
     if (!copy || !copy_camera_metadata(copy.get(), size, meta)) return -1;
     File file(fopen(path, "wb"));
@@ -243,4 +243,6 @@ void VYNMetadata::debugMetadataInfo(const Meta* fixed, const Meta* logical, cons
 
 }  // namespace android
 
-camera_metadata* camVynMetadataCopy(const camera_metadata* source) { return android::VYNMetadata::copyMetadata(source); }
+camera_metadata* camVynMetadataCopy(const camera_metadata* source) {
+    return android::VYNMetadata::copyMetadata(source);
+}
