@@ -82,20 +82,6 @@ void deleteTag(Meta* meta, uint32_t tag) {
         if (delete_camera_metadata_entry(meta, entry.index) != 0) break;
 }
 
-// The texts of a configuration list.
-std::vector<std::string> configuredTexts(const std::string& key) {
-    constexpr size_t field = 128;
-    const void* values = nullptr;
-    size_t count = 0;
-    VYNJsonParser::getJsonMetadata(key, &values, &count, "");
-    std::vector<std::string> texts;
-    for (size_t i = 0; values && i < count; ++i) {
-        const char* text = static_cast<const char*>(values) + sizeof(int32_t) + i * field;
-        texts.emplace_back(text, strnlen(text, field));
-    }
-    return texts;
-}
-
 void logTags(const char* kind, const Meta* meta) {
     if (!meta) return;
     const size_t count = get_camera_metadata_entry_count(meta);
@@ -181,7 +167,7 @@ Meta* VYNMetadata::copyMetadata(const Meta* source) {
 
 Meta* VYNMetadata::copyMetadataWithFilter(const Meta* source, const VYNVendorTagMap& map, const std::string& configKey,
                                           const std::vector<std::string>& blacklist) {
-    std::vector<std::string> names = configuredTexts(configKey);
+    std::vector<std::string> names = VYNJsonParser::getTexts(configKey, "");
     names.insert(names.end(), blacklist.begin(), blacklist.end());
     if (names.empty()) {
         VYN_LOGI(LOGIC, "no tag name, not copy");
