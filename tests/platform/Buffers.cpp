@@ -162,7 +162,6 @@ TEST(Buffers, LiveAsLongAsSomebodyHoldsThem) {
 }
 
 TEST(BuffersDeathTest, StopAtUseAfterTheLastReleaseAndAtWritesPastTheEnd) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
     AHardwareBuffer* released = newBuffer();
     AHardwareBuffer_release(released);
     AHardwareBuffer* successor = newBuffer();
