@@ -35,9 +35,8 @@ std::mutex& metadataMutex() {
 
 // Tags that the two chip makers name differently and fill alike.
 constexpr const char* kAliases[][2] = {
-    {"com.kelmar.IZOOMsnapshot", "com.mediatek.control.capture.inSensorZoom.mode"},
-    {"com.qti.stats_control.motion_detected", "com.mediatek.3afeature.aishutExistMotion"},
-    {"com.qti.chi.statsaec.AecLux", "com.kelmar.rawhdr.isp.luxindex"},
+#define VENDOR_TAG_ALIAS(qualcomm, mediatek) {qualcomm, mediatek},
+#include <pictral/names/VendorTagAliases.def>
 };
 
 const char* aliasOf(const char* name) {
