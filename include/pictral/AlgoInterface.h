@@ -116,6 +116,9 @@ private:
     }
     uint32_t userCount(AlgoType type) const { return type < kAlgoTypeCount ? m_initFlag[type] : 0; }
     bool isLastIspUser(bool algosOnly);
+    // Moves the samples of a 10-bit image to the high bits, where encoders want them, or to the low ones, where algorithms
+    // do. False for other images.
+    static bool alignSamples(AHardwareBuffer* image, bool high);
     int processWith(PictralData* data, const uint32_t* counts);
     void postProcess(PictralData* data);
 
