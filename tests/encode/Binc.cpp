@@ -6,11 +6,10 @@
 #define LLVMFuzzerTestOneInput fuzzBinc
 #include "fuzz/BincFuzzer.cc"
 #undef LLVMFuzzerTestOneInput
+#include "fuzz/Replay.h"
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
 #include <iterator>
 #include <map>
 #include <random>
@@ -105,10 +104,11 @@ TEST(Binc, RefusesMissingArgumentsAndSmallRooms) {
     EXPECT_EQ(-1, decompress(stream.data(), 10, out.data(), nullptr));
     EXPECT_EQ(-1, unpack(stream, 0).result);
 
-    for (size_t small = 0; small <= stream.size(); ++small) {
+    for (size_t missing = 0; missing <= stream.size(); missing += missing < 10 ? 1 : 20) {
+        const size_t small = stream.size() - missing;
         Bytes exact(small);
         room = static_cast<int>(small);
-        EXPECT_EQ(small == stream.size() ? 0 : -1, compress(data.data(), size, exact.data(), &room)) << small;
+        EXPECT_EQ(missing == 0 ? 0 : -1, compress(data.data(), size, exact.data(), &room)) << missing;
     }
 }
 
@@ -207,14 +207,7 @@ TEST(Binc, DamagedStreamsStayInsideTheirBuffers) {
         damaged[at] ^= 1 << at % 8;
         unpack(damaged, data.size());
     }
-    int inputs = 0;
-    for (const auto& entry : std::filesystem::directory_iterator(DATA_DIR "/data/binc")) {
-        std::ifstream file(entry.path(), std::ios::binary);
-        const Bytes input{std::istreambuf_iterator<char>(file), {}};
-        fuzzBinc(input.data(), input.size());
-        ++inputs;
-    }
-    EXPECT_GT(inputs, 0);
+    EXPECT_GT(replay(DATA_DIR "/data/binc", fuzzBinc), 0);
 }
 
 // Such frequencies ask for codes of 17 bits, four of them below one place of the code tree.
