@@ -64,7 +64,7 @@ TEST_F(Processing, TellsTheTimesOfANightCapturesFirstStage) {
                                                                     {"quick_jpeg", "1"},
                                                                     {"cb_timer_preprocess", "9"}});
     process(*record);
-    const KV& params = messages(0).at(0).results.at(0).params;
+    const KV params = messages(0).at(0).results.at(0).params;
     EXPECT_EQ(VYNParamsHolder::get(params, "cb_timer_reprocess_time"), "77");
     EXPECT_EQ(VYNParamsHolder::get(params, "cb_timer_pre_hdr"), "9");
     EXPECT_GE(VYNParamsHolder::get(params, "cb_timer_HDR", 0), 5000);
