@@ -34,6 +34,8 @@ protected:
         control.forgetCalls();
     }
 
+    ~AlgoTest() override { algos.reset(); }  // still sends messages
+
     void makeInterface(bool withRefFrame = false) {
         algos = std::make_unique<AlgoInterface>(nullptr, onData, testalgos::library(), withRefFrame);
         algos->reset();
