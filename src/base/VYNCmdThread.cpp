@@ -107,13 +107,13 @@ int VYNCmdThread::send(const VYNCmd& cmd, Place place, bool keepSeqOrder, VYNStr
     *queued = {cmd, cmd.sync ? &handled : nullptr, false};
 
     std::unique_lock lock(mMutex);
+    mCounted.notify_one();  // first, since a sleeping worker's way back takes longer than the rest
     const int result = enqueue(queued, place, keepSeqOrder, stream);
     if (result != 0) {
         lock.unlock();
         VYN_FREE(queued);
         return result;
     }
-    mCounted.notify_one();
     if (cmd.sync) mHandled.wait(lock, [&] { return handled; });
     return 0;
 }
