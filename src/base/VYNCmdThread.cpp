@@ -164,13 +164,17 @@ void VYNCmdThread::keepSequence(Command* cmd) {
 
 int VYNCmdThread::exit() {
     if (!mThreadRunning) return 0;
+    const auto name = [this] {
+        const std::lock_guard lock(mMutex);
+        return mName;
+    };
     int result = send({VYN_EXIT, nullptr, 0, false}, Place::LAST_INSTRUCTION, false, VYN_STREAM_CAPTURE);
     if (result != 0) {
-        VYN_LOGE(LOGIC, "thread[%s] error during exit, rc = %d", mName.c_str(), result);
+        VYN_LOGE(LOGIC, "thread[%s] error during exit, rc = %d", name().c_str(), result);
         return result;
     }
     result = pthread_join(mThread, nullptr);
-    if (result != 0) VYN_LOGE(LOGIC, "thread[%s] pthread dead already\n", mName.c_str());
+    if (result != 0) VYN_LOGE(LOGIC, "thread[%s] pthread dead already\n", name().c_str());
     mThread = {};
     mThreadRunning = false;
     return result;
