@@ -1,0 +1,44 @@
+#pragma once
+
+#include <pictral/PictralData.h>
+#include <pictral/VynBuffer.h>
+
+namespace android {
+
+// The pictures that a capture is delivered with beside its main one, and the quick view that precedes it.
+
+// Both add 16 to the length. The first takes packed rows, whatever stride the buffer reports. Without a stream the
+// result is empty.
+void swJpegEncodeGray(void* grayBuffer, int width, int height, VYNBuffer* jpeg, int quality);
+void swJpegEncode(void* imageBuffer, VYNData* jpeg, int quality, VynColorSpace colorSpace);
+
+void encodeSrcImageBuffer(PictralData* data);
+int jpegSrcCodec(PictralData* data);
+// All side images of a record, beside its main encode or after it; nothing when `run` is false. It touches neither
+// codecSize nor input slot 0.
+int paralswEncoder(PictralData* data, bool run);
+
+// The parts of a HEIF picture, which the client encodes.
+int heifCodecProcess(PictralData* data, void** out, VYNExifData& exif, VYNHeifInfo& heif);
+// Has the client encode one 10-bit image; the length of the traced block in heifData, 0 on any failure.
+int heifCodecProcess(PictralData* data, void* yuvBuffer, void*& heifData, bool isOverlay);
+
+// The group-photo pack of a record: one JPEG for each frame of its range.
+int jpegCodecGroupProcess(PictralData* data);
+int rtojGroupProcess(PictralData* data);
+void dumpGroupJpeg(PictralData* data, void** jpegBuffer, long long frameId);
+
+// Hands the client a small copy of input slot 0 before the capture is encoded.
+void generateQuickView(PictralData* data);
+
+}  // namespace android
+using android::dumpGroupJpeg;
+using android::encodeSrcImageBuffer;
+using android::generateQuickView;
+using android::heifCodecProcess;
+using android::jpegCodecGroupProcess;
+using android::jpegSrcCodec;
+using android::paralswEncoder;
+using android::rtojGroupProcess;
+using android::swJpegEncode;
+using android::swJpegEncodeGray;
