@@ -15,6 +15,9 @@ bool isHWJpegCodec(PictralData* data, int callerType);
 int jpegCodecProcess(PictralData* data, void** jpegBuffer, void* algoLibHandle, int inputIndex, int callerType,
                      unsigned char quality, int mirror);
 
+// What the JPEG of an image may take in its codec buffer.
+uint32_t jpegSizeLimit(const VynBufferDesc& image, bool isSuperText);
+
 // State of the service. The flags change only while nothing is encoded; the buffers are touched under its lock.
 PICTRAL_API extern bool gHWJpegInit;                   // the hardware encoder is registered
 PICTRAL_API extern bool gHWB2yInit;                    // the camera hardware is registered without it
@@ -36,6 +39,7 @@ using android::JpegCallerType;
 using android::jpegCodecProcess;
 using android::jpegCodecRegister;
 using android::jpegCodecUnregister;
+using android::jpegSizeLimit;
 using android::parseJpegRealOrientation;
 using android::swJpegToNv21;
 using enum android::JpegCallerType;

@@ -21,7 +21,8 @@ std::string getOtherInfoNeedWriteToJpeg(PictralData* data);
 
 // ---- segments of a JPEG that is being written
 
-// Between jpeg_start_compress and the first row: the EXIF segment, then profile and debug segments.
+// Between jpeg_start_compress and the first row: the EXIF segment, then profile and debug segments. A picture that
+// didn't fit is encoded again with the same record.
 void writeExifDataInJpeg(jpeg_compress_struct* cinfo, VYNExifData* exif);
 // An entry of the tag with room for its values; the EXIF data owns it.
 ExifEntry* exif_create_entry(ExifData* data, ExifIfd ifd, ExifTag tag, unsigned components, ExifFormat format);

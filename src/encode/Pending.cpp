@@ -2,27 +2,19 @@
 #include "encode/JpegExif.h"
 #include "encode/SideImages.h"
 
-#include <pictral/VYNMetadata.h>
 #include <pictral/VYNUltraHdr.h>
-
-#include <system/camera_metadata.h>
-
-#include <algorithm>
 
 // What the encoders call and the library can't do yet.
 namespace android {
 
 // Pictures have no EXIF data yet, but the quality that the application asked for.
-void fillJpegExifData(VYNExifData* exif, PictralData* data) {
-    const camera_metadata* metadata = data->logicMetadata[std::clamp(data->metaIndex, 0, kMaxInputFrames - 1)];
-    exif->jpegQuality = VYNMetadata::getValue<uint8_t>(metadata, ANDROID_JPEG_QUALITY, 95);
-}
+void fillJpegExifData(VYNExifData* exif, PictralData* data) { exif->jpegQuality = JpegRequest(*data).quality; }
 void releaseExifDataMem(VYNExifData&) {}
 void writeExifDataInJpeg(jpeg_compress_struct*, VYNExifData*) {}
 void rewriteExifDataInJpeg(PictralData*, AHardwareBuffer*) {}
 void rewriteExifMakerNote(PictralData*, AHardwareBuffer*) {}
 
-int paralswEncoder(PictralData*, bool) { return 0; }
+int paralswEncoder(PictralData*, const JpegRequest&, bool) { return 0; }
 void generateQuickView(PictralData*) {}
 int heifCodecProcess(PictralData*, void**, VYNExifData&, VYNHeifInfo&) { return -1; }
 

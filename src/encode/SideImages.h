@@ -12,11 +12,19 @@ namespace android {
 void swJpegEncodeGray(void* grayBuffer, int width, int height, VYNBuffer* jpeg, int quality);
 void swJpegEncode(void* imageBuffer, VYNData* jpeg, int quality, VynColorSpace colorSpace);
 
-void encodeSrcImageBuffer(PictralData* data);
+// What the application asked of a picture, from the metadata of the base frame.
+struct JpegRequest {
+    int32_t orientation = 0;
+    uint8_t quality = 95;
+
+    explicit JpegRequest(const PictralData& data);
+};
+
+void encodeSrcImageBuffer(PictralData* data, const JpegRequest& request);
 int jpegSrcCodec(PictralData* data);
 // All side images of a record, beside its main encode or after it; nothing when `run` is false. It touches neither
-// codecSize nor input slot 0.
-int paralswEncoder(PictralData* data, bool run);
+// codecSize nor input slot 0, nor reads the request from the metadata, which the hardware encoder changes meanwhile.
+int paralswEncoder(PictralData* data, const JpegRequest& request, bool run);
 
 // The parts of a HEIF picture, which the client encodes.
 int heifCodecProcess(PictralData* data, void** out, VYNExifData& exif, VYNHeifInfo& heif);
@@ -37,6 +45,7 @@ using android::encodeSrcImageBuffer;
 using android::generateQuickView;
 using android::heifCodecProcess;
 using android::jpegCodecGroupProcess;
+using android::JpegRequest;
 using android::jpegSrcCodec;
 using android::paralswEncoder;
 using android::rtojGroupProcess;
