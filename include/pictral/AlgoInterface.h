@@ -13,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace ZOLT {
@@ -21,12 +22,9 @@ class ZOLTLoad;
 
 namespace android {
 
-class VYNPosixTimer;
 class VYNRefFrameProcessor;
 class VYNRefFrameSelector;
 class WakelockGuard;
-
-constexpr int kAlgoTimerSlots = 10;
 
 // The one way of the capture side to the imaging algorithms: their table, their user counts, the watchdogs around them,
 // and what follows them (encoding and delivery). Companion libraries get its address as the table's, so the table is
@@ -56,7 +54,8 @@ public:
     void onUnintAllAlgo();
     std::vector<AlgoInterfaceFunc> getWrapperAlgoList();
 
-    // watchdogs
+    // Watchdogs of the calling thread's stages, one for each type: several captures are processed at once. Arming a
+    // type again restarts its time; deleting one that is not armed does nothing.
     void vynTimerCreate(uint32_t type);
     void vynTimerDelete(uint32_t type);
     static void thirdPartyAlgoTimerFunc(sigval value);
@@ -66,8 +65,8 @@ public:
     void adjustInputSeq(PictralData* data);
     void quickSortFrameId(PictralData* data, int low, int high);
     void debug3ASyncProcess(PictralData* data, long long timestamp);
-    int process(void* data);
-    int parallelProcess(PictralData* data, unsigned counts[kAlgoTypeCount]);  // delivers the capture's picture
+    int process(void* data);  // 0: the deferred job was stopped, nothing was delivered; else 1
+    int parallelProcess(PictralData* data, unsigned counts[kAlgoTypeCount]);  // process with these user counts
     int ipeHWProcess(PictralData* data);
     int pictral(void* data);
     void algoCostEstimate(PictralData* data);
@@ -102,19 +101,30 @@ public:
     VYNRefFrameProcessor* getRefFrameProcessor() { return mRefFrameProcessor; }
     void* getVynInterfaceLibHandle() { return mAlgoLibHandle; }
 
-    static uint32_t m_timerType;            // the watchdog armed last
-    static std::atomic<int> m_curThreadId;  // the thread that last entered init, uninit or process
+    static thread_local uint32_t m_timerType;  // the watchdog that the thread armed last
+    static std::atomic<int> m_curThreadId;     // the thread that last entered init, uninit or process
 
 private:
     friend struct AlgoInterfaceLayout;
+    struct Watchdog;
+    struct ProcessPass;
+    struct PreprocessCall;
+    using Word = int (*AlgoInterfaceFunc::*)(PictralData*);
+
+    auto word(AlgoType type, Word which) const {  // null when the algorithm does not offer it
+        return type < kAlgoTableSize ? mAlgoTable[type].*which : nullptr;
+    }
+    uint32_t userCount(AlgoType type) const { return type < kAlgoTypeCount ? m_initFlag[type] : 0; }
+    bool isLastIspUser(bool algosOnly);
+    int processWith(PictralData* data, const uint32_t* counts);
     void postProcess(PictralData* data);
 
     AlgoInterfaceFunc mAlgoTable[kAlgoTableSize]{};
     void* mFdtrackHandle = nullptr;
     VYNDataCallback mDataCallback = nullptr;
-    uint32_t m_initFlag[kAlgoTypeCount]{};
-    std::mutex mTimerMutex;  // over mTimers
-    std::unique_ptr<VYNPosixTimer> mTimers[kAlgoTimerSlots];
+    uint32_t m_initFlag[kAlgoTypeCount]{};  // users of each algorithm; changed by the older manager's worker only
+    std::mutex mTimerMutex;                 // over mWatchdogs
+    std::map<std::pair<int, uint32_t>, std::shared_ptr<Watchdog>> mWatchdogs;  // by thread and type
     void* mIspDeviceMgr = nullptr;
     uint32_t mIspUserCount = 0;
     VYNRefFrameProcessor* mRefFrameProcessor = nullptr;
@@ -126,6 +136,7 @@ private:
     bool mDeferJobPaused = false;
     std::mutex mDeferJobMutex;  // over mDeferJobPaused and the stopped marks
     std::condition_variable mDeferJobResumed;
+    std::once_flag mExemptionsRead;
     std::vector<AlgoType> mInterruptExemptionList;
     std::mutex mRegistryMutex;  // over the two registries, which do not own
     std::map<unsigned long long, AlgoCaptureProcessDataInfo*> mInfoBySeqId;
@@ -134,11 +145,9 @@ private:
     VYNRefFrameSelector* mRefFrameSelector = nullptr;
 };
 
-// What the algorithm being called is, and how long each took in the current pass; the watchdog prints it.
-PICTRAL_API extern std::atomic<uint32_t> g_currentAlgo;
-PICTRAL_API extern int64_t g_runningTimer[kAlgoTableSize];
-// Times, states and telemetry of the capture being processed; written and read on the processing thread.
-PICTRAL_API extern std::vector<params_key_value_t> gReserveValue;
+// Times, states and telemetry of the capture that the thread processes, in the order of its steps; a result carries
+// them to the client.
+PICTRAL_API extern thread_local std::vector<params_key_value_t> gReserveValue;
 
 void printFD();
 

@@ -92,6 +92,7 @@ public:
 
     // deferred jobs
     void setNotifyDeferJobRunningStatusCallback(IVYNDeferJobStatusCallback* callback);
+    IVYNDeferJobStatusCallback* getDeferJobStatusCallback() { return mDeferJobStatusCallback; }
     void pauseDeferJob();
     void resumeDeferJob();
     void reportDeferJobStatusChange(JobStatus status);

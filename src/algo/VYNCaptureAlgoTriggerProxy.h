@@ -7,7 +7,7 @@
 namespace android {
 
 // Where the companion library's trigger object stands while the capture-mode manager is set up. It does not own it.
-class VYNCaptureAlgoTriggerProxy {
+class PICTRAL_API VYNCaptureAlgoTriggerProxy {
 public:
     static VYNCaptureAlgoTriggerProxy* getInstance();
     void setAlgoTriggerInterface(VYNCaptureAlgoTriggerInterfaceBase* trigger) { mTrigger = trigger; }

@@ -1,25 +1,18 @@
 #pragma once
 
 #include <pictral/Export.h>
+#include <pictral/companion/zolt.h>
 
 #include <pthread.h>
 
-#include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
 #include <string>
 
 namespace ZOLT {
-
-struct Interpreter {
-    virtual ~Interpreter() = default;
-};
-struct ITensor {
-    virtual ~ITensor() = default;
-};
-enum HalideBackend_t : int {};
-enum HalideTypeCode_t : int {};
 
 // Loads the neural-network runtime and the part of it that runs on the signal processor, which a delayed thread unloads
 // again when nobody uses it.
@@ -31,13 +24,16 @@ public:
     ZOLTLoad& operator=(const ZOLTLoad&) = delete;
     static ZOLTLoad* getInstance(std::string directory);  // counts one user; null when loading fails
 
+    // The skeleton while somebody uses it: a user that leaves unloads it 3 s later, unless another one comes before.
     int LoadSkel();
     int UnLoadSkel();
     void incCountLoadSkel();
     void decCountLoadSkel();
     bool IsSkelUnLoadable();
-    void InitSkel();
-    void UInitSkel();
+
+    // The skeleton for good, loaded on a thread of its own.
+    int InitSkel();
+    int UInitSkel();
 
     std::shared_ptr<Interpreter> CreateInterpreterBase();
     std::shared_ptr<ITensor> CreateInputTensorBase(void*, unsigned long, int, HalideBackend_t, HalideTypeCode_t, void*,
@@ -52,15 +48,21 @@ public:
                                                                 bool);
 
 private:
-    std::mutex mMutex;  // over the count of users
+    int loadSkelLocked();
+    void unloadWhenIdle();
+
     void* mLibHandle = nullptr;
     void* mSkelHandle = nullptr;
     pthread_t mInitThread = 0;
     pthread_t mUnloadThread = 0;
 
+    static std::mutex mMutex;  // over all below and the unload thread
+    static std::condition_variable& mUserCame;  // lives on: the thread may wait while the process ends
     static ZOLTLoad* mZOLTLoad;
-    static std::atomic<bool> mIsSkelLoaded;
+    static bool mIsSkelLoaded;
     static int32_t mCountLoadSkel;
+    static bool mUnloadPending;
+    static std::chrono::steady_clock::time_point mUnloadAt;
 };
 
 }  // namespace ZOLT

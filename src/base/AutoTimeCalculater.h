@@ -28,14 +28,18 @@ public:
     int getEndTime();    // now
 
     static void clear(int mode);
-    static void printDebugInfoToYUV(void* buffer, int mode);
-    static void printStringToYUV(void* buffer, const std::string& text, int mode);
+    // Into the luma plane of an 8-bit image; others stay as they are.
+    static void printDebugInfoToYUV(void* buffer, int mode);                        // 0 capture times, 7 preview times
+    static void printStringToYUV(void* buffer, const std::string& text, int mode);  // 1 to 5 turned, 6 upright
 
     // Built-in 8 x 16 font, turned a quarter, into an 8-bit plane whose row stride is width. Gives the position in the
     // text.
     struct Print {
         static const char* printDebugString(const char* text, uint8_t value, uint8_t* plane, int x, int y, int width,
                                             int height, int scale, int lineStep, int charStep, bool mirror);
+        // One upright line from x, y.
+        static void printLine(const std::string& line, uint8_t value, uint8_t* plane, int x, int y, int width,
+                              int height, int scale, int charStep);
     };
 
     // The kept times of a mode, one line "name: t ms" each.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace android {
 namespace {
@@ -58,12 +59,14 @@ struct Plane {
     }
 };
 
-// The cell with its corner at x, y: the text runs up the plane, its lines to the right or, mirrored, to the left.
-void drawCharacter(const Plane& plane, unsigned char character, uint8_t value, int x, int y, int scale, bool mirror) {
+// Draws the character's cell; place gives the corner of the block that stands for a font pixel.
+template <class Place>
+void drawCharacter(const Plane& plane, unsigned char character, uint8_t value, int scale, Place place) {
     for (int row = 0; row < kFontHeight; ++row)
-        for (int column = 0; column < kFontWidth; ++column)
-            plane.fill(x + (mirror ? kFontHeight - 1 - row : row) * scale, y + (kFontWidth - 1 - column) * scale, scale,
-                       isSet(character, column, row) ? 0 : value);
+        for (int column = 0; column < kFontWidth; ++column) {
+            const auto [x, y] = place(column, row);
+            plane.fill(x, y, scale, isSet(character, column, row) ? 0 : value);
+        }
 }
 
 }  // namespace
@@ -77,7 +80,11 @@ const char* AutoTimeCalculater::Print::printDebugString(const char* text, uint8_
     for (; *text && y > charStep; ++text) {
         if (*text != '\n') {
             if (x >= 0 && x < width - lineStep && y >= 0 && y < height - charStep)
-                drawCharacter({plane, width, height}, *text, value, x, y, scale, mirror);
+                drawCharacter({plane, width, height}, *text, value, scale, [&](int column, int row) {
+                    // the text runs up the plane, its lines to the right or, mirrored, to the left
+                    return std::pair(x + (mirror ? kFontHeight - 1 - row : row) * scale,
+                                     y + (kFontWidth - 1 - column) * scale);
+                });
             y -= charStep;
             if (++inLine < kLineLength) continue;
         }
@@ -86,6 +93,15 @@ const char* AutoTimeCalculater::Print::printDebugString(const char* text, uint8_
         inLine = 0;
     }
     return text;
+}
+
+void AutoTimeCalculater::Print::printLine(const std::string& line, uint8_t value, uint8_t* plane, int x, int y,
+                                          int width, int height, int scale, int charStep) {
+    for (const char character : line) {
+        drawCharacter({plane, width, height}, character, value, scale,
+                      [&](int column, int row) { return std::pair(x + column * scale, y + row * scale); });
+        x += charStep;
+    }
 }
 
 }  // namespace android

@@ -47,6 +47,8 @@ float adjustEvValue(float value);
 void adjustEvValue(VYNParamsHolder* params);
 
 // metadata and cameras
+const VYNVendorTagMap& vendorTags(const VYNVendorTagMap* map);                           // an empty one for null
+std::string getSensorName(const camera_metadata* metadata, const VYNVendorTagMap* map);  // "" when absent
 camera_metadata* getMetadataAddr(PictralData* data, int i);
 bool isPslFrame(PictralData* data, camera_metadata* metadata);
 int getQCFAFactor(PictralData* data, int i);
@@ -88,6 +90,7 @@ using android::getImageBufferDesc;
 using android::getMetadataAddr;
 using android::getQCFAFactor;
 using android::getRoleStr;
+using android::getSensorName;
 using android::getVYNCapMode;
 using android::getVYNCapModeString;
 using android::initUtilsConfig;
@@ -108,3 +111,4 @@ using android::releaseSloganBlocks;
 using android::subAlgoName2Type;
 using android::subAlgoType2String;
 using android::updateToRealBufSize;
+using android::vendorTags;

@@ -26,7 +26,8 @@ Registry& registry() {
 std::string textOf(const std::map<int, std::vector<int>>& codes) {
     std::string text;
     for (const auto& [key, values] : codes) {
-        text += (text.empty() ? "" : ";") + std::to_string(key);
+        if (!text.empty()) text += ';';
+        text += std::to_string(key);
         char separator = ':';
         for (const int value : values) {
             text += separator + std::to_string(value);

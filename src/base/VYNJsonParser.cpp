@@ -227,6 +227,10 @@ const Entry* find(const std::string& key, const std::string& sensorName) {
     return entry == table.end() ? nullptr : entry->second.get();
 }
 
+void appendTexts(const Entry& entry, std::vector<std::string>& texts) {
+    for (size_t i = 0; entry.kind == Kind::TEXT && i < entry.count; ++i) texts.emplace_back(entry.text(i));
+}
+
 std::optional<double> firstNumber(const std::string& key, const std::string& sensorName) {
     const Entry* entry = find(key, sensorName);
     if (!entry || !entry->count || entry->kind == Kind::TEXT) return {};
@@ -271,10 +275,21 @@ std::string VYNJsonParser::getJsonValue<std::string>(const std::string& key, std
     return entry && entry->count && entry->kind == Kind::TEXT ? entry->text(0) : def;
 }
 
+std::span<const int32_t> VYNJsonParser::getInts(const std::string& key, const std::string& sensorName) {
+    const Entry* entry = find(key, sensorName);
+    if (!entry || entry->kind != Kind::INT) return {};
+    return {entry->values<int32_t>(), entry->count};
+}
+
+std::vector<std::string> VYNJsonParser::getTexts(const std::string& key, const std::string& sensorName) {
+    std::vector<std::string> texts;
+    if (const Entry* entry = find(key, sensorName)) appendTexts(*entry, texts);
+    return texts;
+}
+
 std::vector<std::string> VYNJsonParser::getResourceTexts() {
     std::vector<std::string> texts;
     std::shared_lock lock(store().lock);
-    for (const auto& [key, entry] : store().resources)
-        for (size_t i = 0; entry->kind == Kind::TEXT && i < entry->count; ++i) texts.emplace_back(entry->text(i));
+    for (const auto& [key, entry] : store().resources) appendTexts(*entry, texts);
     return texts;
 }

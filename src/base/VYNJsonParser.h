@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -30,6 +31,11 @@ public:
     // The first value as int, bool, float or std::string; the default when the entry is absent or of the other kind.
     template <class T>
     static T getJsonValue(const std::string& key, T def, const std::string& sensorName);
+
+    // All values of an entry of that kind; empty when it is absent. The numbers stay as they are until the process
+    // ends.
+    static std::span<const int32_t> getInts(const std::string& key, const std::string& sensorName);
+    static std::vector<std::string> getTexts(const std::string& key, const std::string& sensorName);
 
     static std::vector<std::string> getResourceTexts();  // every text of the resource list
 };

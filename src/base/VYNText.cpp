@@ -94,4 +94,11 @@ std::string fileNamePart(std::string text) {
     return text;
 }
 
+std::string packageFolder(const std::string& package, const std::string& def) {
+    constexpr char kAllowed[] = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_.";
+    const bool isName = !package.empty() && package.find_first_not_of(kAllowed) == std::string::npos &&
+                        package != "." && !containsSubStr(package, "..");
+    return isName ? package : def;
+}
+
 }  // namespace android

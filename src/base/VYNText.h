@@ -56,6 +56,8 @@ T divOrZero(T a, T b) {
 
 bool writeAll(int fd, const void* data, size_t size);
 std::string fileNamePart(std::string text);  // text that may stand in a file name: "/" becomes "_"
+// An application's package as a folder name; the default for text that is none.
+std::string packageFolder(const std::string& package, const std::string& def = "com.kelmar.camera");
 
 }  // namespace android
 using android::containsSubStr;
@@ -65,6 +67,7 @@ using android::divOrZero;
 using android::fileNamePart;
 using android::firstValue;
 using android::getValue;
+using android::packageFolder;
 using android::saturate;
 using android::splitString;
 using android::vectorAbandon;

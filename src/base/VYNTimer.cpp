@@ -29,6 +29,8 @@ bool isSwitchedOn(const char* property) {
 
 }  // namespace
 
+std::atomic<int> g_vynTimerSeconds[8] = {20, 30, 60, 20, 20, 10, 20, 10};
+
 int vynDumpFlag() { return vynGetDebugPropInt("vendor.kelmar.enable.dump.flag"); }
 
 bool vynIsMemoryLeakMode() {
@@ -37,10 +39,9 @@ bool vynIsMemoryLeakMode() {
 }
 
 int vynTimerSeconds(VYNTimerType type, int custom) {
-    constexpr int kSeconds[] = {20, 30, 60, 20, 20, 10, 20, 10};
     if (type == VYN_TIMER_PROCESS && vynIsMemoryLeakMode()) return 60;
     if (type == VYN_TIMER_CUSTOM) return custom;
-    return type < std::size(kSeconds) ? kSeconds[type] : 10;
+    return type < std::size(g_vynTimerSeconds) ? g_vynTimerSeconds[type].load() : 10;
 }
 
 void vynLogThreadStack(int tid) {

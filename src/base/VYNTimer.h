@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <csignal>
 #include <cstdint>
 #include <map>
@@ -40,6 +41,7 @@ enum VYNTimerType : uint32_t {
 };
 
 // What the watchdogs of all rooms have in common.
+extern std::atomic<int> g_vynTimerSeconds[8];  // by type; tests shorten them
 int vynDumpFlag();           // not 0: pictures are dumped, which takes long, and no watchdog is armed
 bool vynIsMemoryLeakMode();  // a hunt for leaks slows captures down
 int vynTimerSeconds(VYNTimerType type, int custom = 10);
@@ -73,6 +75,7 @@ private:
 };
 
 }  // namespace android
+using android::g_vynTimerSeconds;
 using android::vynDumpFlag;
 using android::vynIsMemoryLeakMode;
 using android::vynLogThreadStack;

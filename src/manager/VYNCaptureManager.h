@@ -4,18 +4,23 @@
 #include <pictral/PictralData.h>
 #include <pictral/VYNCmdThread.h>
 #include <pictral/VYNThreadPool.h>
+#include <pictral/VynBuffer.h>
 #include <pictral/companion/quillalgos.h>
 
 #include "base/VYNTimer.h"
 #include "manager/VYNManagerBase.h"
+#include "manager/WorkRecords.h"
 
 #include <atomic>
+#include <condition_variable>
 #include <csignal>
 #include <cstdint>
 #include <list>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <shared_mutex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -23,14 +28,15 @@
 namespace android {
 
 class AutoTimeCalculater;
+class PreviewDecisionInput;
 class VYNCaptureModeManager;
 class VYNPulvane;
 class VYNRefFrameProcessor;
 class VYNRefFrameSelector;
 
 // The capture manager of versions 5 and 6: every call becomes a command that its worker "vynRoutine" handles. Client
-// calls come from one thread; timer callbacks, pool threads and the worker join in. Locks: m_clientMutex, then the
-// innermost ones; m_cacheMutex, then the queue's mutex or m_timerMutex; m_memMutex alone.
+// calls come from one thread; timer callbacks, pool threads and the worker join in. Locks: m_clientMutex, then
+// m_cacheMutex or m_idleMutex, then the queue's mutex or m_timerMutex; m_memMutex alone; m_stateMutex innermost.
 class VYNCaptureManager : public VYNManagerBase {
 public:
     VYNCaptureManager(VYNNotifyCallback notify, VYNDataCallback data, VYNBoostCallback event, void* libHandle,
@@ -128,56 +134,139 @@ public:
 private:
     struct HeldCommand {
         VYNCmdType type;
-        PictralData* data;
+        RecordPtr data;
     };
+    // What an initialisation says about the captures that follow. Deferred jobs have settings of their own, so that
+    // their initialisation leaves live captures alone.
+    struct Settings {
+        VYNCapMode capMode{};
+        std::string disabledAlgos;
+        bool fromCameraExtension = false;
+    };
+    using ClientPtr = std::shared_ptr<AlgoClient>;
+    static constexpr int kIdleTimer = 5, kDeinitTimer = 9;
+
+    void findLibraryEntries(void* library, bool needClient);
+
+    // worker
+    void runWorker();
+    VYNCmd* takeCommand(bool updateSeq);
+    void handleCommand(VYNCmdType type, uint64_t seqId, void* data, bool& updateSeq);
+    bool handleProcess(RecordPtr record);
+    void handleStartCapture(RecordPtr record);
+    void handleUninit(PictralData* record);
+    void handleDeferredUninit(PictralData* record);
+    void handleIdleTimeout();
+    void waitForProcessing();
+    bool mayUninitAlgos();
+    void uninitAlgos(PictralData* record);
+    void forbidUninit();
+    void allowUninitWhenIdle(const PictralData& record);
+    void releaseLeftRecords();
+
+    // state that any thread may ask for
+    Settings settingsOf(const PictralData& record);
+    void keepSettings(const Settings& settings, bool forDeferJob);
+    ClientPtr client();
+    ClientPtr makeClient(int captureMode);
+    void replaceClient(PictralData* record);
+    void releaseRetiredClients();
+    void keepCameraData(const init_info& info, int logicCameraId);
+    void describeCamera(PictralData& record, camera_metadata* metadata, int masterPipeline);
+
+    static std::shared_mutex sPmeMutex;  // over gPme: timer callbacks hold it shared while they use the manager
+
+    // deferred teardown
+    void startDeinitTimer();
+    bool isQueuedDeinit(const PictralData* data);
+    void removeDeinitParams(PictralData* data);
+    void postDeferredDeinit();
+    int postTimerCommand(VYNCmdType type, PictralData* record);
+
+    // the capture being taken
+    void endOpenCapture();
+    void openCapture(const PictralData& from);
+    int postStart(RecordPtr record);
+    int postOrHold(VYNCmdType type, RecordPtr record);
+    RecordPtr makeFrameRecord(const KV& params, const image_info_t& image);
+    bool belongsToCapture(PictralData& frame);
+    void describeFrame(PictralData& frame, const image_info_t& image, const ClientPtr& client);
+    void announceObjects(VYNParamsHolder& params, const ClientPtr& client);
+    void sendFrame(RecordPtr frame, const ClientPtr& client);
+
+    void fillSlot(PictralData& frame, const image_info_t& image, uint32_t format);
+    void setMasterRole(PictralData& frame);
+    void addIspTuning(PictralData& frame, uint32_t format);
+    void closeCroppedImage(AHardwareBuffer* buffer);
+    void addToCapture(PictralData& capture, PictralData& frame, const VynBufferDesc& desc, bool deferred,
+                      int rearSelfMode);
+
+    void takeRequest(PictralData& record, const KV& params);
+    void takePreviewResult(PictralData& record, const std::vector<image_info_t>& images, bool cancel);
+    void completeRecord(PictralData& record, bool cancel, const ClientPtr& client);
+    bool needsTuningPairs(PictralData& record);
+    void releaseHeldCommands(uint64_t sequenceId);
+    RecordPtr postProcess(RecordPtr record);
+
+    // decision
+    void replayInit(AlgoClient& client, VYNCapMode& capMode);
+    void completeInput(PreviewDecisionInput& input, const void* metadata, int64_t otherMemory);
+    void updateFlicker(const void* metadata);
+    int64_t heldMemory();
 
     AlgoInterface* m_algoInterface = nullptr;  // owned
     VYNCmdThread m_cmdThread;
     std::mutex m_cacheMutex;  // the command mutex: fetching a command, and deciding between posting and holding one
-    std::mutex m_timerMutex;  // while a timer is created or deleted
-    VYNCapMode m_defaultCapMode{};
-    std::mutex m_memMutex;  // over the next three and m_perFrameMemSize
+    std::condition_variable m_preprocessDone;  // with m_cacheMutex: a record has left its pre-processing
+    std::mutex m_timerMutex;                   // while a timer is created or deleted
+    std::mutex m_idleMutex;                    // while the teardown of algorithms is allowed or forbidden
+    std::mutex m_memMutex;                     // over the next three and m_perFrameMemSize
     std::map<int64_t, int64_t> m_identityMemMap;
     std::map<uint64_t, int64_t> m_seqMemMap;
     std::map<int32_t, std::atomic<int32_t>> m_holdBufferCount;  // by the image reader's hash
-    VYNVendorTagMap m_vendorTagMap;
-    VYNPulvane* m_pulvane = nullptr;     // owned
-    AlgoClient* m_algoClient = nullptr;  // owned; none for the camera service
+    int64_t m_perFrameMemSize = 0;
+
+    std::mutex m_stateMutex;         // over the settings, the client pointers and the map of static metadata
+    VYNVendorTagMap m_vendorTagMap;  // filled once, before the first capture
+    Settings m_settings;
+    std::optional<Settings> m_deferJobSettings;
+    std::map<int, MetaRef> m_staticMetadataMap;  // by logical camera id
+    ClientPtr m_algoClient;                      // none for the camera service
+    std::vector<ClientPtr> m_retiredClients;     // records in work may still name them
+    MetaRef m_replayedStaticMetadata;            // of the last replayed initialisation
+
+    VYNPulvane* m_pulvane = nullptr;  // owned
     quillalgos::createClient* m_createClient = nullptr;
-    std::map<int, camera_metadata*> m_staticMetadataMap;  // by logical camera id, owned
     VYNCaptureModeManager* m_capModeMgr = nullptr;
-    uint64_t m_lastSeqId = VYNCmdThread::kNoSeqId;
+    uint64_t m_lastSeqId = VYNCmdThread::kNoSeqId;  // the worker's
     std::atomic<int32_t> m_processedCount{0};
-    void* m_algoLibHandle = nullptr;
     VYNThreadPool* m_pThreadPool = nullptr;  // owned
     std::unique_ptr<VYNPosixTimer> m_timers[10];
     std::vector<VYNCapMode> m_timerSkipModes;
     VYNDataCallback m_dataCallback = nullptr;
     quillalgos::InitItfLogInfoFunc* mInitItfLogInfoFunc = nullptr;
-    std::string m_disableAlgoList;
     int32_t m_algoUninitDelayTime = 5;
     AutoTimeCalculater* m_captureTimer = nullptr;  // owned
-    bool m_isFromCameraExtension = false;
     std::atomic<int32_t> m_initFlag{0};
-    std::list<PictralData*> m_deinitParamsQueue;  // under m_deinitParamsMutex
+    std::list<PictralData*> m_deinitParamsQueue;  // owned, under m_deinitParamsMutex
     std::mutex m_deinitParamsMutex;
     VYNSemaphore m_deferDeinitSem;
     std::atomic<bool> m_isWaitingCmd{true};
     std::unique_ptr<VYNThreadPool> m_procThreadPool;
 
-    // the capture being taken
+    // the capture being taken; the client's thread
     int m_smultState = 0;
-    PictralData* m_procData = nullptr;  // the capture record, owned until the request takes it
-    uint64_t m_captureSequenceId = ~0ull;
+    RecordPtr m_procData;                      // the capture record, until the request takes it
+    std::vector<BufferRef> m_companionImages;  // keeps tuning data until it is paired
+    std::atomic<uint64_t> m_captureSequenceId{VYNCmdThread::kNoSeqId};
     int m_needCache = 0;                // commands are held, under m_cacheMutex
     std::list<HeldCommand> m_cacheSeq;  // in their order, under m_cacheMutex
-    int m_captureMemSize = 0;
-    int32_t m_perFrameMemSize = 0;
+    int64_t m_captureMemSize = 0;
     std::atomic<int> m_thermalLevel{-1};
     int m_capVisualEnable = 0;
     int m_rearSelfMode = 0;
     int m_masterRole = 0;
-    bool m_burstShot = false;
+    std::atomic<bool> m_burstShot{false};
     int m_previewIsFlicker = 0;
 };
 

@@ -45,6 +45,9 @@ public:
     virtual void decInitSent() { --mInitSent; }
     virtual int getInitSent() { return mInitSent; }
 
+    // The same result as a copy, which the preview side cannot write to meanwhile.
+    ProcessDataResult copyPreviewResult(int64_t frameId);
+
 protected:
     std::mutex m_clientMutex;           // the manager lock, also held around the hooks of the companion's client object
     std::atomic<int32_t> mInitSent{0};  // capture initialisations without their deinitialisation

@@ -13,11 +13,6 @@ namespace android {
 
 namespace {
 
-constexpr int kDepthRole = 17;
-
-bool isTuning(int role) { return role == 4 || role == 6 || role == 7; }
-bool isCompanion(int role) { return isTuning(role) || role == kDepthRole; }
-
 // Moves tuning and depth buffers to a slot that lacks them.
 void takeCompanions(VYNBufferInfo& to, VYNBufferInfo& from) {
     if (!to.tdataBuffer) std::swap(to.tdataBuffer, from.tdataBuffer);
@@ -53,7 +48,7 @@ int VYNCapBufferMgr::freeSlot(int from) const {
 // Each camera's tuning data has a role of its own; a single camera's may have any. Depth belongs to the master.
 bool VYNCapBufferMgr::belongTogether(int companionRole, int imageRole, int masterRole) const {
     const bool singleCamera = mImageRoles.size() <= 1 && mTuningRoles.size() <= 1;
-    if (imageRole == masterRole && (singleCamera || companionRole == kDepthRole)) return true;
+    if (imageRole == masterRole && (singleCamera || companionRole == IMAGE_ROLE_AI_DEPTH)) return true;
     switch (companionRole) {
         case 4:
             return imageRole == 0 || imageRole == 200;
@@ -90,7 +85,7 @@ int VYNCapBufferMgr::slotForImage(PictralData& copy, const VYNBufferInfo& image,
 int VYNCapBufferMgr::slotForCompanion(const PictralData& copy, const VYNBufferInfo& companion, int masterRole) const {
     for (int i = 0; i < kMaxInputFrames; ++i) {
         const VYNBufferInfo& slot = copy.vynInputBuff[i];
-        const bool taken = companion.role == kDepthRole ? slot.subImageBuffer : slot.tdataBuffer;
+        const bool taken = companion.role == IMAGE_ROLE_AI_DEPTH ? slot.subImageBuffer : slot.tdataBuffer;
         if (mUse[i] == Use::HasImage && slot.frameId == companion.frameId && !taken &&
             belongTogether(companion.role, slot.role, masterRole))
             return i;
@@ -105,8 +100,8 @@ VYNBufferInfo* VYNCapBufferMgr::addBuffer(PictralData* copy, PictralData* frame,
     const std::lock_guard lock(mMutex);
 
     int index = -1;
-    if (isCompanion(arrived.role)) {
-        if (isTuning(arrived.role)) mTuningRoles.insert(arrived.role);
+    if (isCompanionRole(arrived.role)) {
+        if (isTuningRole(arrived.role)) mTuningRoles.insert(arrived.role);
         index = slotForCompanion(*copy, arrived, masterRole);
         if (index >= 0) {
             takeCompanions(copy->vynInputBuff[index], arrived);

@@ -35,9 +35,8 @@ std::mutex& metadataMutex() {
 
 // Tags that the two chip makers name differently and fill alike.
 constexpr const char* kAliases[][2] = {
-    {"com.kelmar.IZOOMsnapshot", "com.mediatek.control.capture.inSensorZoom.mode"},
-    {"com.qti.stats_control.motion_detected", "com.mediatek.3afeature.aishutExistMotion"},
-    {"com.qti.chi.statsaec.AecLux", "com.kelmar.rawhdr.isp.luxindex"},
+#define VENDOR_TAG_ALIAS(qualcomm, mediatek) {qualcomm, mediatek},
+#include <pictral/names/VendorTagAliases.def>
 };
 
 const char* aliasOf(const char* name) {
@@ -80,20 +79,6 @@ void deleteTag(Meta* meta, uint32_t tag) {
     camera_metadata_entry_t entry;
     while (find_camera_metadata_entry(meta, tag, &entry) == 0)
         if (delete_camera_metadata_entry(meta, entry.index) != 0) break;
-}
-
-// The texts of a configuration list.
-std::vector<std::string> configuredTexts(const std::string& key) {
-    constexpr size_t field = 128;
-    const void* values = nullptr;
-    size_t count = 0;
-    VYNJsonParser::getJsonMetadata(key, &values, &count, "");
-    std::vector<std::string> texts;
-    for (size_t i = 0; values && i < count; ++i) {
-        const char* text = static_cast<const char*>(values) + sizeof(int32_t) + i * field;
-        texts.emplace_back(text, strnlen(text, field));
-    }
-    return texts;
 }
 
 void logTags(const char* kind, const Meta* meta) {
@@ -181,7 +166,7 @@ Meta* VYNMetadata::copyMetadata(const Meta* source) {
 
 Meta* VYNMetadata::copyMetadataWithFilter(const Meta* source, const VYNVendorTagMap& map, const std::string& configKey,
                                           const std::vector<std::string>& blacklist) {
-    std::vector<std::string> names = configuredTexts(configKey);
+    std::vector<std::string> names = VYNJsonParser::getTexts(configKey, "");
     names.insert(names.end(), blacklist.begin(), blacklist.end());
     if (names.empty()) {
         VYN_LOGI(LOGIC, "no tag name, not copy");

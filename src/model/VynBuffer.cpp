@@ -45,8 +45,8 @@ void fillPlanes(VynBufferPlanes& out, const AHardwareBuffer_Desc& desc, const AH
     uint64_t size = uint64_t{stride} * desc.height;
     out.planes[0] = {luma, layout.sampleBytes, stride, desc.height};
     if (layout.chroma != Chroma::None && mapped.planeCount >= 3 && stride != 0) {
-        auto [first, second] =
-            std::minmax(static_cast<uint8_t*>(mapped.planes[1].data), static_cast<uint8_t*>(mapped.planes[2].data));
+        const auto [first, second] =
+            std::minmax({static_cast<uint8_t*>(mapped.planes[1].data), static_cast<uint8_t*>(mapped.planes[2].data)});
         const uint32_t rows = static_cast<uint32_t>((first - luma) / stride);
         out.planes[0].scanline = rows;
         if (layout.chroma == Chroma::Pairs) {

@@ -9,10 +9,13 @@
 #include <json-c/json.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <thread>
+#include <vector>
 
 namespace {
 
@@ -165,6 +168,23 @@ TEST_F(Config, ABlockOnceHandedOutNeverChanges) {
     ASSERT_EQ(parse(text(4)), 0);
     VYNJsonParser::getJsonMetadata("same", &again, nullptr, "");
     EXPECT_EQ(same, again);
+}
+
+TEST_F(Config, ReadersSeeOneFileOrTheOtherWhileItIsParsedAnew) {
+    ASSERT_EQ(parse(intEntry("key", 1)), 0);
+    std::atomic<bool> done{false};
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 2; ++i)
+        readers.emplace_back([&] {
+            while (!done) {
+                const int value = number("key");
+                EXPECT_TRUE(value == 1 || value == 2) << value;
+                EXPECT_EQ(number("key", "imx586"), -7);
+            }
+        });
+    for (int i = 0; i < 50; ++i) EXPECT_EQ(parse(intEntry("key", 1 + i % 2)), 0);
+    done = true;
+    for (std::thread& reader : readers) reader.join();
 }
 
 TEST_F(Config, ReadsEncryptedFilesThroughTheSecurityLibraryOnly) {

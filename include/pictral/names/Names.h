@@ -43,6 +43,12 @@ enum ImageRole : int32_t {
 #include <pictral/names/ImageRoles.def>
 };
 
+// Tuning data and depth come as images of their own and join the image that they belong to.
+constexpr bool isTuningRole(int role) {
+    return role == IMAGE_ROLE_MAIN_TDATA || role == IMAGE_ROLE_SUB_TDATA || role == IMAGE_ROLE_THIRD_TDATA;
+}
+constexpr bool isCompanionRole(int role) { return isTuningRole(role) || role == IMAGE_ROLE_AI_DEPTH; }
+
 enum PreviewPipelineEnum : int32_t {
 #define PREVIEW_PIPELINE(number, enumerator, name) enumerator = number,
 #include <pictral/names/PreviewPipelines.def>
@@ -58,6 +64,8 @@ enum PreviewNode : int32_t {
 using android::AlgoType;
 using android::CaptureFeatureType;
 using android::ImageRole;
+using android::isCompanionRole;
+using android::isTuningRole;
 using android::ParallelMode;
 using android::PreviewNode;
 using android::PreviewPipelineEnum;

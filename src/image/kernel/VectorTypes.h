@@ -13,7 +13,9 @@ using U8x16 = uint8_t __attribute__((vector_size(16)));
 using U16x8 = uint16_t __attribute__((vector_size(16)));
 using S16x8 = int16_t __attribute__((vector_size(16)));
 using U32x4 = uint32_t __attribute__((vector_size(16)));
+using S32x4 = int32_t __attribute__((vector_size(16)));
 using U64x2 = uint64_t __attribute__((vector_size(16)));
+using F32x4 = float __attribute__((vector_size(16)));
 
 // Any address will do: no alignment is asked for.
 template <class Value>

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "base/VYNPlatform.h"
+
+#include <pictral/AlgoInterface.h>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+namespace android {
+
+inline int64_t steadyMs() {
+    int64_t ns = 0;
+    getClockTimeNs(ns);
+    return ns / 1'000'000;
+}
+
+// What a thread runs of the companion library: its watchdogs print it.
+struct AlgoRun {
+    const int tid;
+    std::atomic<uint32_t> currentAlgo{ALGO_TYPE_NONE};
+    std::atomic<int64_t> cost[kAlgoTableSize]{};  // ms; those that returned in the current pass
+
+    static const std::shared_ptr<AlgoRun>& ofThread();
+    void begin();  // a new pass over the algorithms
+    void returned(AlgoType type, int64_t ms) {
+        if (type < kAlgoTableSize) cost[type] = ms;
+    }
+};
+
+// Arms the watchdog of a stage until the end of the scope, or until the stage deletes it earlier.
+class StageWatchdog {
+public:
+    StageWatchdog(AlgoInterface& algos, uint32_t type) : mAlgos(algos), mType(type) { arm(); }
+    ~StageWatchdog() { disarm(); }
+    StageWatchdog(const StageWatchdog&) = delete;
+    StageWatchdog& operator=(const StageWatchdog&) = delete;
+
+    void arm() {
+        AlgoInterface::m_timerType = mType;
+        mAlgos.vynTimerCreate(mType);
+    }
+    void disarm() { mAlgos.vynTimerDelete(mType); }
+
+private:
+    AlgoInterface& mAlgos;
+    const uint32_t mType;
+};
+
+}  // namespace android
+using android::AlgoRun;
+using android::StageWatchdog;
+using android::steadyMs;

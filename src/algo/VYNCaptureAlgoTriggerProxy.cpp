@@ -1,0 +1,10 @@
+#include "algo/VYNCaptureAlgoTriggerProxy.h"
+
+namespace android {
+
+VYNCaptureAlgoTriggerProxy* VYNCaptureAlgoTriggerProxy::getInstance() {
+    static constinit VYNCaptureAlgoTriggerProxy proxy;
+    return &proxy;
+}
+
+}  // namespace android

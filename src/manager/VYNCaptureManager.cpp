@@ -1,0 +1,317 @@
+#include "manager/VYNCaptureManager.h"
+
+#include "base/AutoTimeCalculater.h"
+#include "base/VYNJsonParser.h"
+#include "base/VYNLibrary.h"
+#include "base/VYNProperties.h"
+#include "reference/select/VYNRefFrameSelector.h"
+
+#include <pictral/VYNCaptureModeManager.h>
+#include <pictral/VYNCoreLog.h>
+#include <pictral/VYNPulvane.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+namespace android {
+
+namespace {
+
+constexpr unsigned kCaptureThreads = 4;
+constexpr int kPoolPriority = 2;
+
+unsigned captureThreads() {
+    const int wanted = vynGetDebugPropInt("vendor.kelmar.camera.vyn.debug.override.threadnum");
+    const unsigned count = wanted > 0 ? wanted : kCaptureThreads;
+    VYN_LOGE(LOGIC, "thread num [%d, %u]", wanted, count);
+    return count;
+}
+
+}  // namespace
+
+VYNCaptureManager* VYNCaptureManager::gPme = nullptr;
+std::shared_mutex VYNCaptureManager::sPmeMutex;
+PictralData* VYNCaptureManager::gProcData = nullptr;
+const char* const VYNCaptureManager::CAP_MGR_THREAD_POOL_TAG = "CapThread_";
+
+VYNCaptureManager::VYNCaptureManager(VYNNotifyCallback notify, VYNDataCallback data, VYNBoostCallback, void* libHandle,
+                                     bool needClient)
+    : m_dataCallback(data), m_procThreadPool(std::make_unique<VYNThreadPool>(2, "ProcThread")) {
+    VYN_LOGI(LOGIC, "startup");
+    VYNMemTrace::memTraceInit();
+    m_algoInterface = VYN_NEW(AlgoInterface, notify, data, libHandle, needClient);
+    m_algoInterface->reset();
+    semInit(m_deferDeinitSem, 0);
+    m_captureTimer = VYN_NEW(AutoTimeCalculater, "totalProcTimer", 20, 0);
+    m_pulvane = VYN_NEW(VYNPulvane, "VYNCaptureManager");
+    if (!gProcData) gProcData = makeRecord(nullptr).release();
+    findLibraryEntries(libHandle, needClient);
+    m_algoClient = makeClient(0);
+
+    m_algoUninitDelayTime = VYNJsonParser::getJsonValue<int>("com.kelmar.algo.uninit.delay.time", 5, "");
+    VYN_LOGI(LOGIC, "algo uninit delay time: %ds", m_algoUninitDelayTime);
+    setTimerSkipMode();
+    AutoTimeCalculater::sDebugSwitch = vynGetDebugPropInt("vendor.camera.autotime.debug.switch");
+    AutoTimeCalculater::sDebugMode = vynGetDebugPropInt("persist.vendor.camera.capture.debug.mode");
+
+    m_pThreadPool = VYN_NEW(VYNThreadPool, captureThreads(), CAP_MGR_THREAD_POOL_TAG);
+    VYN_LOGI(LOGIC, "m_pThreadPool: %p", m_pThreadPool);
+    m_capModeMgr = VYNCaptureModeManager::getInstance();
+    m_capModeMgr->init(libHandle, m_pThreadPool, m_algoInterface, data);
+    {
+        const std::lock_guard lock(sPmeMutex);
+        gPme = this;
+    }
+    if (pthread_create(&m_cmdThread.mThread, nullptr, vynRoutine, this) == 0)
+        m_cmdThread.mThreadRunning = true;
+    else
+        VYN_LOGE(LOGIC, "vynRoutine thread launch faild");
+    m_cmdThread.sendCmd(VYN_START, nullptr, false, VYN_STREAM_CAPTURE);
+}
+
+void VYNCaptureManager::findLibraryEntries(void* library, bool needClient) {
+    if (!library) return;
+    if (needClient && !vynFindEntry(library, "createClient", m_createClient))
+        VYN_LOGE(LOGIC, "can not find createClient in libquillalgos.so");
+    if (vynFindEntry(library, "InitItfLogInfoFunc", mInitItfLogInfoFunc))
+        VYN_LOGI(ALGO_INTERFACE, "Get mInitItfLogInfoFunc sucessfully!");
+    else
+        VYN_LOGE(ALGO_INTERFACE, "Get mInitItfLogInfoFunc failed, no function getAlgoWrapperList in libquillalgos.so!");
+}
+
+// The threads and timers go first, then what they use: an open capture ends, the worker finishes what is queued, then
+// the pools.
+VYNCaptureManager::~VYNCaptureManager() {
+    endOpenCapture();
+    {
+        std::unique_lock lock(m_cacheMutex);
+        m_preprocessDone.wait(lock, [this] { return m_cmdThread.getPreProcessDataSet().empty(); });
+    }
+    {
+        const std::lock_guard lock(sPmeMutex);
+        if (gPme == this) gPme = nullptr;
+    }
+    m_cmdThread.exit();
+    m_procThreadPool->waitAllWorkDone();
+    m_procThreadPool->deInit();
+    m_pThreadPool->waitAllWorkDone();
+    m_capModeMgr->uninit();
+    VYN_DELETE(m_pThreadPool);
+    for (auto& timer : m_timers)
+        if (timer) timer->destroy(true);
+
+    releaseLeftRecords();
+    m_retiredClients.clear();
+    m_algoClient.reset();
+    m_algoInterface->deinitResource(nullptr);
+    VYN_DELETE(m_algoInterface);
+    VYN_DELETE(m_pulvane);
+    VYN_DELETE(m_captureTimer);
+    semDestroy(m_deferDeinitSem);
+}
+
+// Commands are left only when the worker never ran.
+void VYNCaptureManager::releaseLeftRecords() {
+    while (VYNCmd* cmd = m_cmdThread.getCmd(VYN_STREAM_CAPTURE)) {
+        if (cmd->data != gProcData && !isQueuedDeinit(static_cast<PictralData*>(cmd->data)))
+            RecordPtr(static_cast<PictralData*>(cmd->data));
+        m_cmdThread.freeCmd(cmd);
+    }
+    for (PictralData* record : m_deinitParamsQueue) VYN_DELETE(record);
+    m_deinitParamsQueue.clear();
+    m_cacheSeq.clear();
+    VYN_DELETE(gProcData);
+}
+
+// ---- worker
+
+void* VYNCaptureManager::vynRoutine(void* manager) {
+    static_cast<VYNCaptureManager*>(manager)->runWorker();
+    return nullptr;
+}
+
+void VYNCaptureManager::runWorker() {
+    m_cmdThread.setName("vynRoutine");
+    bool updateSeq = true;  // the last capture is finished, the queue may go on to another
+    for (bool running = true; running;) {
+        m_isWaitingCmd = true;
+        const int error = m_cmdThread.waitCmd();
+        if (error == EINVAL) continue;
+        if (error != 0) {
+            VYN_LOGE(LOGIC, "semWait error (%s)", strerror(error));
+            return;
+        }
+        m_isWaitingCmd = false;
+        VYNCmd* cmd = takeCommand(updateSeq);
+        if (!cmd) {
+            VYN_LOGE(LOGIC, "invalid cmd");
+            continue;
+        }
+        running = cmd->type != VYN_EXIT;
+        handleCommand(cmd->type, cmd->seqId, cmd->data, updateSeq);
+        m_cmdThread.freeCmd(cmd);
+        releaseRetiredClients();
+    }
+}
+
+VYNCmd* VYNCaptureManager::takeCommand(bool updateSeq) {
+    const std::lock_guard lock(m_cacheMutex);
+    VYN_LOGI(LOGIC, "updateSeqId: %d, m_lastSeqId: %llu", updateSeq, static_cast<unsigned long long>(m_lastSeqId));
+    VYNCmd* cmd = m_cmdThread.getNewCmd(m_lastSeqId, updateSeq, VYN_STREAM_CAPTURE);
+    if (cmd)
+        VYN_LOGI(LOGIC,
+                 "Enter VYN Routine cmdtype: %s, pCapModeMgr: %p, cmdQueueSize: %d, procQueueSize: %d, semval: %d, "
+                 "sqid: %llu",
+                 vynCmdName(cmd->type), m_capModeMgr, m_cmdThread.getQueueSize(QUEUE_INSTRUCTION),
+                 m_cmdThread.getQueueSize(QUEUE_PROCESS), m_cmdThread.getSemValue(),
+                 static_cast<unsigned long long>(cmd->seqId));
+    return cmd;
+}
+
+void VYNCaptureManager::handleCommand(VYNCmdType type, uint64_t seqId, void* data, bool& updateSeq) {
+    if (type == VYN_UNINIT_TIMEOUT) return handleIdleTimeout();
+    if (type == VYN_UNINIT) return handleUninit(static_cast<PictralData*>(data));
+
+    RecordPtr record(static_cast<PictralData*>(data));
+    switch (type) {
+        case VYN_START:
+            onStartVyn(this);
+            break;
+        case VYN_INIT:
+            VYN_LOGI(LOGIC, "before init");
+            m_capModeMgr->doInit(record.get());
+            VYN_LOGI(LOGIC, "after init");
+            break;
+        case VYN_PROC:
+            m_lastSeqId = seqId;
+            vynTimerReset(kDeinitTimer, m_algoUninitDelayTime, false);
+            updateSeq = handleProcess(std::move(record));
+            break;
+        case VYN_START_CAPTURE:
+            m_lastSeqId = seqId;
+            handleStartCapture(std::move(record));
+            updateSeq = false;
+            break;
+        case VYN_ADD_FRAME:
+            m_lastSeqId = seqId;
+            m_capModeMgr->addFrameBuff(record.get());
+            updateSeq = false;
+            break;
+        case VYN_PRE_SEND_FRAME:
+            m_lastSeqId = seqId;
+            m_capModeMgr->sendFrameBuff2Algo(record.get());
+            updateSeq = false;
+            break;
+        default:
+            break;
+    }
+}
+
+int VYNCaptureManager::onStartVyn(VYNCaptureManager*) {
+    VYNRefFrameSelector* selector = getRefFrameSelector();
+    if (!selector) return 0;
+    const int ret = selector->doInit();
+    VYN_LOGI(LOGIC, "do pick frame init, ret:%d", ret);
+    return ret;
+}
+
+void VYNCaptureManager::waitForProcessing() {
+    m_procThreadPool->waitAllWorkDone();
+    VYN_LOGI(LOGIC, "all async jobs done");
+}
+
+// True when the worker has finished with the capture.
+bool VYNCaptureManager::handleProcess(RecordPtr record) {
+    if (needAsyncProcess(record.get())) {
+        VYN_LOGI(LOGIC, "run process async");
+        m_procThreadPool->postJob(kPoolPriority, &VYNCaptureManager::process, this, record.release());
+        return true;
+    }
+    VYN_LOGI(LOGIC, "run process sync");
+    waitForProcessing();
+    return process(record.release());
+}
+
+void VYNCaptureManager::handleStartCapture(RecordPtr record) {
+    if (!needAsyncProcess(record.get())) {
+        VYN_LOGI(LOGIC, "sync job, need wait all async jobs done");
+        waitForProcessing();
+    }
+    forbidUninit();
+    vynTimerReset(kDeinitTimer, m_algoUninitDelayTime, false);
+    m_capModeMgr->startCapture(record.get());
+    forbidUninit();  // again: a capture that ended meanwhile found none in progress
+}
+
+// ---- what others ask
+
+bool VYNCaptureManager::isIdle() {
+    const std::lock_guard lock(m_cacheMutex);
+    return m_cmdThread.getQueueSize(QUEUE_PROCESS) == 0 && m_cmdThread.getQueueSize(QUEUE_INSTRUCTION) == 0 &&
+           m_isWaitingCmd;
+}
+
+int VYNCaptureManager::getRuntimeInfo(runtime_info_t& info) {
+    constexpr int kBytesToMiB = 20;
+    info = {};
+    {
+        const std::lock_guard lock(m_memMutex);
+        int64_t bytes = 0;
+        for (const auto& [identity, size] : m_identityMemMap) bytes += size;
+        info.mInputMemSize = static_cast<int32_t>(bytes >> kBytesToMiB);
+    }
+    const auto addEstimates = [&info](const void* data) {
+        const auto* record = static_cast<const PictralData*>(data);
+        if (!record) return;
+        info.mSingleAlgoMaxRunMem =
+            std::max(info.mSingleAlgoMaxRunMem, static_cast<int32_t>(record->singleAlgoMaxRunMem));
+        info.mTotalTimeEstimate += static_cast<int32_t>(record->totalTimeEstimate);
+    };
+    const std::lock_guard lock(m_cacheMutex);
+    for (int i = 0; const VYNCmd* cmd = m_cmdThread.peekCmd(QUEUE_PROCESS, i); ++i) {
+        if (cmd->type == VYN_START_CAPTURE) ++info.mProcessCntPending;
+        addEstimates(cmd->data);
+    }
+    for (const void* data : m_cmdThread.getPreProcessDataSet()) addEstimates(data);
+    return 0;
+}
+
+int VYNCaptureManager::getHoldBuffers(int hash) {
+    const std::lock_guard lock(m_memMutex);
+    const auto count = m_holdBufferCount.find(hash);
+    return count == m_holdBufferCount.end() ? 0 : count->second.load();
+}
+
+VYNRefFrameSelector* VYNCaptureManager::getRefFrameSelector() { return m_algoInterface->getRefFrameSelector(); }
+VYNRefFrameProcessor* VYNCaptureManager::getRefFrameProcessor() { return m_algoInterface->getRefFrameProcessor(); }
+void* VYNCaptureManager::getISPDeviceMgr() { return m_algoInterface->getISPDeviceMgr(); }
+void VYNCaptureManager::adjustInputSeq(PictralData* data) { m_algoInterface->adjustInputSeq(data); }
+
+camera_metadata* VYNCaptureManager::getMetadataByLogicCameraId(int logicCameraId) {
+    const std::lock_guard lock(m_stateMutex);
+    const auto metadata = m_staticMetadataMap.find(logicCameraId);
+    return metadata == m_staticMetadataMap.end() ? nullptr : metadata->second.get();
+}
+
+int VYNCaptureManager::remapInputImages(PictralData* data) {
+    const ClientPtr client = this->client();
+    return client ? client->remapInputImages(data) : 0;
+}
+
+bool VYNCaptureManager::supportByExtension(std::string name, char list[][128], int count) {
+    for (int i = 0; i < count; ++i)
+        if (name == std::string(list[i], strnlen(list[i], sizeof list[i]))) return true;
+    return false;
+}
+
+void VYNCaptureManager::setNotifyDeferJobRunningStatusCallback(IVYNDeferJobStatusCallback* callback) {
+    m_capModeMgr->setNotifyDeferJobRunningStatusCallback(callback);
+}
+void VYNCaptureManager::pauseDeferJob() { m_capModeMgr->pauseDeferJob(); }
+void VYNCaptureManager::resumeDeferJob() { m_capModeMgr->resumeDeferJob(); }
+void VYNCaptureManager::stopDeferJob(long long jobId, bool all) { m_capModeMgr->stopDeferJob(jobId, all); }
+void VYNCaptureManager::doDeferJob(long long jobId, VYNCapMode mode) { m_capModeMgr->doDeferJob(jobId, mode); }
+
+}  // namespace android

@@ -1,0 +1,312 @@
+// How an image of the client becomes an input slot of the capture's records.
+
+#include "manager/VYNCaptureManager.h"
+
+#include "base/AutoTimeCalculater.h"
+#include "base/VYNCaptureUtils.h"
+#include "base/VYNJsonParser.h"
+#include "model/VYNBufferManager.h"
+#include "overlay/VYNDrawAlgoText.h"
+#include "reference/select/VYNRefFrameSelector.h"
+
+#include <pictral/VYNCoreLog.h>
+#include <pictral/VYNFormatConverter.h>
+#include <pictral/VYNMetadata.h>
+
+#include <system/camera_metadata.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <utility>
+
+namespace android {
+
+namespace {
+
+constexpr uint32_t kFormatRaw16 = 32, kFormatBlob = 33, kFormatP010 = 54, kFormatVendorP010 = 0x7FA30C0A;
+constexpr uint64_t kTuningUsage = 0x20003, kLockWrite = 0x30;
+constexpr int kOperationModeDefault = 0x8011, kOperationModeCropped = 0x8030;
+constexpr float kRawCrop = 0.5f;
+constexpr int kMessageReleaseImages = 7;
+
+bool is10Bit(uint32_t format) { return format == kFormatP010 || format == kFormatVendorP010; }
+
+// The role of the camera that leads the capture. The pipeline number is the camera service's.
+int masterRoleOf(VYNCapMode mode, int masterPipeline, int cameraId) {
+    constexpr int kRoleOfPipeline[] = {IMAGE_ROLE_SUB, IMAGE_ROLE_MAIN, IMAGE_ROLE_THIRD};
+    if (mode == CAP_MODE_PORTRAIT) return IMAGE_ROLE_MAIN;
+    if (mode == CAP_MODE_FRONT_PORTRAIT) return IMAGE_ROLE_FRONT;
+    if (masterPipeline >= 0 && masterPipeline < static_cast<int>(std::size(kRoleOfPipeline)))
+        return kRoleOfPipeline[masterPipeline];
+    return cameraId == 1 ? IMAGE_ROLE_FRONT : IMAGE_ROLE_MAIN;
+}
+
+void backup(camera_metadata*& to, camera_metadata* from, bool copy) {
+    to = copy ? VYNMetadata::copyMetadata(from) : from;
+}
+
+}  // namespace
+
+// The frame's record gets the image itself; the capture record gets the slot, with references and metadata of its own
+// when the frame goes to the algorithms ahead of the capture's end. Gives the size of the image, or -1 when the capture
+// has no slot left; nothing was taken over then.
+int VYNCaptureManager::fillProcParamParallel(PictralData* frame, const std::vector<image_info_t>& images,
+                                             PictralData* capture, bool deferred, int rearSelfMode) {
+    if (images.empty()) return -1;
+    const image_info_t& image = images.front();
+    const bool isCompanion = isCompanionRole(image.role);
+    if (capture && !isCompanion && capture->frameNum >= kMaxInputFrames) {
+        VYN_LOGE(LOGIC, "the capture has %d frames, no slot for frameId: %lld", capture->frameNum,
+                 static_cast<long long>(image.frameId));
+        return -1;
+    }
+    if (capture) {
+        image_info_t& kept = capture->appInputImages.emplace_back(image);
+        if (isCompanion && !deferred) kept.logicMetadata = kept.physicMetadata = nullptr;  // gone before the list
+        capture->pParamsHolder->set("need_call_add_frame", frame->param("need_call_add_frame"));
+        capture->pParamsHolder->set("video_snapshot", frame->param("video_snapshot", false));
+    }
+
+    VynBufferDesc desc;
+    camVynBufferDesc(image.imageBuffer, &desc);
+    if (isParallelMode(frame->capMode) && (deferred || !isDeferred(*frame)))
+        covertMSB2LSB(desc.format, image.imageBuffer);
+    fillSlot(*frame, image, desc.format);
+    setMasterRole(*frame);
+
+    VYNBufferInfo& slot = frame->vynInputBuff[0];
+    if (isTuningRole(image.role)) {
+        slot.tdataBuffer = image.imageBuffer;
+    } else if (isCompanion) {
+        slot.subImageBuffer = image.imageBuffer;
+    } else {
+        checkInputImage(frame, images);
+        if (slot.imageBuffer != image.imageBuffer) camVynBufferDesc(slot.imageBuffer, &desc);
+        if (!deferred) VYNBufferManager::getInstance().setBufferPlanes(slot.imageBuffer);
+        addIspTuning(*frame, desc.format);
+        if (settingsOf(*frame).fromCameraExtension) frame->pParamsHolder->set("thermal_level", m_thermalLevel.load());
+    }
+    limitMetaIndex(*frame);
+    frame->frameIndex = static_cast<int32_t>(image.frameId);
+    frame->appInputImages.insert(frame->appInputImages.end(), images.begin(), images.end());
+    AHardwareBuffer* const buffer = isCompanion ? image.imageBuffer : slot.imageBuffer;
+    frame->appInputImages[frame->appInputImages.size() - images.size()].imageBuffer = buffer;
+    VYN_TRACE_COUNTER("SERVICE_FRM", frame->frameIndex);
+    VYNBufferManager::getInstance().setBufferName(
+        buffer, generateBufName(desc.width, desc.height, desc.format, "Cap_" + getRoleStr(image.role)));
+
+    VYNRefFrameSelector* const selector = getRefFrameSelector();
+    if (needGetSharpness(frame) && slot.imageBuffer && selector) slot.sharpness = selector->getSharpness(slot);
+    if (capture && !isCompanion) addToCapture(*capture, *frame, desc, deferred, rearSelfMode);
+    if (capture && isCompanion && !deferred && needBackupMetadata(frame, 0, 0)) {
+        VYN_BUFFER_ACQUIRE(buffer);
+        m_companionImages.emplace_back(buffer);
+    }
+    VYN_LOGI(LOGIC,
+             "process frameIndex: %d, {%d/%d}, format: %d, frameId: %lld, timestamp: %lld, role: %d, ev: %lld,"
+             "wxh: {%dx%d}, rowStride: %d, sizeNoPadding: %d, imageBuffer: %p, tdataBuffer: %p, subImageBuffer: %p",
+             frame->frameIndex, capture ? capture->frameNum : 0, frame->frameNum, desc.format,
+             static_cast<long long>(slot.frameId), static_cast<long long>(slot.timestamp), slot.role,
+             static_cast<long long>(slot.evValue), desc.width, desc.height, desc.rowStride, desc.sizeNoPadding,
+             slot.imageBuffer, slot.tdataBuffer, slot.subImageBuffer);
+    return static_cast<int>(desc.sizeNoPadding);
+}
+
+void VYNCaptureManager::fillSlot(PictralData& frame, const image_info_t& image, uint32_t format) {
+    frame.logicMetadata[0] = image.logicMetadata;
+    frame.physicMetadata[0] = image.physicMetadata;
+    VYNBufferInfo& slot = frame.vynInputBuff[0];
+    slot.frameId = image.frameId;
+    slot.timestamp = image.timestamp;
+    slot.role = image.role;
+    slot.evValue = getEVValue(&frame);
+    slot.evType = getEVType(slot.evValue);
+    slot.dataType = getDataType(format);
+    slot.sensorMode = frame.param("request_sensor_mode", -1);
+    slot.hdrType = frame.param("hdr_type", -1);
+    frame.pParamsHolder->getArray("accelerometer_data", slot.accelerometer, std::size(slot.accelerometer));
+    frame.pParamsHolder->getArray("magnetometer_data", slot.magnetometer, std::size(slot.magnetometer));
+}
+
+void VYNCaptureManager::setMasterRole(PictralData& frame) {
+    int32_t pipeline = -1;
+    if (VYNMetadata::getRecord(frame.logicMetadata[0], m_vendorTagMap, "com.kelmar.vyn.sat.snapshot.master.pipeline",
+                               &pipeline, sizeof pipeline) == sizeof pipeline) {
+        VYN_LOGI(LOGIC, "get master pipeline: %d", pipeline);
+    } else {
+        VYN_LOGI(LOGIC, "get master pipeline null");
+        pipeline = -1;
+    }
+    m_masterRole = masterRoleOf(frame.capMode, pipeline, frame.cameraId);
+    frame.pParamsHolder->set("master_role", m_masterRole);
+}
+
+// On one of the platforms the tuning data come inside the metadata.
+void VYNCaptureManager::addIspTuning(PictralData& frame, uint32_t format) {
+    const char* tag = format == kFormatRaw16 ? "com.mediatek.control.capture.ispTuningDataRaw"
+                                             : "com.mediatek.control.capture.ispTuningDataYuv";
+    void* data = nullptr;
+    size_t size = 0;
+    VYNMetadata::getMetadata(frame.physicMetadata[0], m_vendorTagMap, tag, &data, &size);
+    if (!data || size == 0) VYNMetadata::getMetadata(frame.logicMetadata[0], m_vendorTagMap, tag, &data, &size);
+    if (!data || size == 0) return;
+
+    AHardwareBuffer* buffer = nullptr;
+    if (VYNMemTrace::HardwareBuff::allocate(size, 1, kFormatBlob, &buffer, kTuningUsage, __FILE_NAME__, __LINE__) != 0)
+        return;
+    frame.vynInputBuff[0].tdataBuffer = buffer;
+    const PlaneLock lock(buffer, kLockWrite);
+    if (lock) memcpy(lock.planes.planes[0].data, data, size);
+}
+
+// Needs the slot of the frame's record. The copy's companions stay with the frame.
+void VYNCaptureManager::addToCapture(PictralData& capture, PictralData& frame, const VynBufferDesc& desc, bool deferred,
+                                     int rearSelfMode) {
+    const int index = capture.frameNum;
+    capture.bufferDescs.push_back(desc);
+    VYNBufferInfo& slot = capture.vynInputBuff[index] = frame.vynInputBuff[0];
+    slot.subImageBuffer = nullptr;
+    slot.nativeBlock = nullptr;
+    if (needBackupMetadata(&frame, 0, 0) && !deferred) {
+        for (AHardwareBuffer* buffer : {slot.imageBuffer, slot.tdataBuffer})
+            if (buffer) VYN_BUFFER_ACQUIRE(buffer);
+    }
+    backupMetadata(&capture, index, &frame, 0, deferred);
+    ++capture.frameNum;
+
+    const bool isVisible = m_capVisualEnable != 0 && !deferred;
+    if (isVisible)
+        VYNDrawAlgoText::appendTimeInfo("frame" + std::to_string(index), gettid(), m_captureTimer->getStartTime(),
+                                        m_captureTimer->getEndTime(), m_captureSequenceId);
+    if (rearSelfMode != 0)
+        updateOrientation(&frame, &capture, capture.logicMetadata[index],
+                          getMetadataByLogicCameraId(frame.logicCameraId));
+    if (isVisible) VYNDrawAlgoText::setHALTime(&frame, desc.format, m_captureSequenceId);
+}
+
+// ---- pixels
+
+// Cropped raw frames replace the camera's, which the client gets back at once.
+void VYNCaptureManager::checkInputImage(PictralData* data, const std::vector<image_info_t>& images) {
+    AHardwareBuffer* const buffer = images.front().imageBuffer;
+    VYNBufferInfo& slot = data->vynInputBuff[0];
+    slot.imageBuffer = buffer;
+    if (data->param("operation_mode", kOperationModeDefault) != kOperationModeCropped ||
+        !VYNJsonParser::getJsonValue<bool>("com.kelmar.vyn.raw.input.crop.support", false, ""))
+        return;
+
+    void* cropped = nullptr;
+    CropedInfo info;
+    if (VYNFormatConverter::cropRaw(buffer, kRawCrop, &cropped, &info, nullptr) != 0 || !cropped) return;
+    slot.imageBuffer = static_cast<AHardwareBuffer*>(cropped);
+    slot.cropInfo = info;
+    int dataspace = 0;
+    if (camVynBufferGetDataspace(buffer, &dataspace) == 0) camVynBufferSetDataspace(slot.imageBuffer, dataspace);
+    for (camera_metadata* metadata : {data->logicMetadata[0], data->physicMetadata[0]})
+        if (metadata) VYNFormatConverter::cropMetadata(metadata, m_vendorTagMap, kRawCrop);
+    closeCroppedImage(buffer);
+}
+
+void VYNCaptureManager::closeCroppedImage(AHardwareBuffer* buffer) {
+    if (!m_procData) return;
+    std::vector<image_info_t>& images = m_procData->appInputImages;
+    const auto closedBegin = std::stable_partition(
+        images.begin(), images.end(), [buffer](const image_info_t& image) { return image.imageBuffer != buffer; });
+    std::vector<image_info_t> closed(std::make_move_iterator(closedBegin), std::make_move_iterator(images.end()));
+    images.erase(closedBegin, images.end());
+    for (image_info_t& image : closed) {
+        VYN_LOGI(LOGIC, "croped and close, frameId: %lld, timestamp: %lld, imageBuffer/tdataBuffer: %p",
+                 static_cast<long long>(image.frameId), static_cast<long long>(image.timestamp), image.imageBuffer);
+        VYN_BUFFER_RELEASE(std::exchange(image.imageBuffer, nullptr));
+    }
+    if (closed.empty() || !m_dataCallback) return;
+    std::vector<callback_data_t> result(1);
+    result.front().pInputImages = &closed;
+    m_dataCallback(kMessageReleaseImages, result, nullptr, {});
+}
+
+// Cameras deliver 10-bit samples in the high bits, algorithms want them in the low ones.
+void VYNCaptureManager::covertMSB2LSB(uint32_t format, AHardwareBuffer* buffer) {
+    if (!is10Bit(format)) return;
+    const PlaneLock lock(buffer, kLockReadWrite);
+    if (!lock || !is10Bit(lock.planes.format)) return;
+    const VynBufferPlane& luma = lock.planes.planes[0];
+    auto* samples = reinterpret_cast<uint16_t*>(luma.data);
+    VYNFormatConverter::p010MSB2LSB(samples, samples, lock.planes.width, lock.planes.height, luma.rowStride,
+                                    luma.scanline);
+    VYN_LOGI(LOGIC, "convert 10bit MSB to LSB for pictral");
+}
+
+bool VYNCaptureManager::needGetSharpness(PictralData* data) {
+    constexpr int kScenesWithout[] = {13, 30};
+    const int scene = data->param("capture_scene", 0);
+    const bool isNeeded =
+        !data->param("burst_shot", false) && data->frameNum != 1 &&
+        std::find(std::begin(kScenesWithout), std::end(kScenesWithout), scene) == std::end(kScenesWithout);
+    if (!isNeeded) VYN_LOGI(LOGIC, "scene = %d , no need get sharpness", scene);
+    return isNeeded;
+}
+
+// ---- metadata
+
+bool VYNCaptureManager::needBackupMetadata(PictralData* data, int, int) {
+    return data->param("need_call_add_frame", true);
+}
+
+void VYNCaptureManager::backupMetadata(PictralData* to, int toIndex, PictralData* from, int fromIndex, bool deferred) {
+    if (!to || !from) {
+        VYN_LOGW(LOGIC, "srcParams(%p) or dstParams(%p) is nullptr", from, to);
+        return;
+    }
+    const bool copy = needBackupMetadata(from, 0, 0) && !deferred;
+    if (camera_metadata* metadata = from->logicMetadata[fromIndex])
+        backup(to->logicMetadata[toIndex], metadata, copy);
+    else
+        VYN_LOGW(LOGIC, "srcParams logicMetadata[%d/%d] is nullptr, backup logicMetadata fail", fromIndex,
+                 from->frameNum);
+    if (camera_metadata* metadata = from->physicMetadata[fromIndex])
+        backup(to->physicMetadata[toIndex], metadata, copy);
+    else
+        VYN_LOGW(LOGIC, "srcParams physicMetadata[%d/%d] is nullptr, backup physicMetadata fail", fromIndex,
+                 from->frameNum);
+}
+
+void VYNCaptureManager::releaseBackupedMetaData(PictralData* data) {
+    if (!needBackupMetadata(data, 0, 0)) return;
+    for (int i = 0; i < std::min(data->frameNum, kMaxInputFrames); ++i) {
+        VYN_LOGI(LOGIC, "[%d/%d]: logicMetadata: %p", i, data->frameNum, data->logicMetadata[i]);
+        VYN_FREE(std::exchange(data->logicMetadata[i], nullptr));
+        VYN_LOGI(LOGIC, "[%d/%d]: physicMetadata: %p", i, data->frameNum, data->physicMetadata[i]);
+        VYN_FREE(std::exchange(data->physicMetadata[i], nullptr));
+    }
+}
+
+// Self-portraits with the rear camera are mirrored, which turns their orientation around.
+void VYNCaptureManager::updateOrientation(PictralData* frame, PictralData* capture, camera_metadata* metadata,
+                                          camera_metadata* staticMetadata) {
+    if (!capture || !metadata || !staticMetadata) return;
+    const void* mirror = nullptr;
+    size_t count = 0;
+    if (!VYNJsonParser::getJsonMetadata("com.kelmar.rear.self.mirror", &mirror, &count, "")) {
+        VYN_LOGE(LOGIC, "get com.kelmar.rear.self.mirror fail");
+        return;
+    }
+    int32_t jpeg = 0, sensor = 0;
+    const bool isKnown =
+        VYNMetadata::getRecord(metadata, ANDROID_JPEG_ORIENTATION, &jpeg, sizeof jpeg) == sizeof jpeg &&
+        VYNMetadata::getRecord(staticMetadata, ANDROID_SENSOR_ORIENTATION, &sensor, sizeof sensor) == sizeof sensor;
+    if (!isKnown || *static_cast<const int32_t*>(mirror) != 1) {
+        VYN_LOGE(LOGIC, "get meta data ORIENTATION fail");
+        return;
+    }
+    VYN_LOGI(LOGIC, "origin orientation: %d", jpeg);
+    const int32_t turned = (sensor + 540 - (jpeg - sensor + 360) % 360) % 360;
+    for (camera_metadata* target :
+         {capture->logicMetadata[std::max(capture->frameNum, 1) - 1], frame->logicMetadata[0]})
+        if (target) VYNMetadata::setMetadata(target, ANDROID_JPEG_ORIENTATION, &turned, 1);
+    VYN_LOGI(LOGIC, "turn to orientation: %d", turned);
+}
+
+}  // namespace android
