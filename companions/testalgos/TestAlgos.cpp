@@ -347,3 +347,9 @@ PICTRAL_COMPANION_API void getEachSubAlgoUninit(std::map<std::string, Func>* byN
     }
 }
 PICTRAL_COMPANION_API int checkSubAlgoUnique() { return 0; }
+
+PICTRAL_COMPANION_API int afterProcess(PictralData* data) { return control().findText ? control().findText(data) : -1; }
+PICTRAL_COMPANION_API int joinJpeg(callback_data_t* main, callback_data_t* text, float corners[8], int,
+                                   AHardwareBuffer* out) {
+    return control().joinText ? control().joinText(main, text, corners, out) : -1;
+}

@@ -108,6 +108,7 @@ private:
     friend struct AlgoInterfaceLayout;
     struct Watchdog;
     struct ProcessPass;
+    struct Delivery;
     struct PreprocessPass;
     using Word = int (*AlgoInterfaceFunc::*)(PictralData*);
 
