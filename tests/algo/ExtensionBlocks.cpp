@@ -19,7 +19,7 @@ namespace {
 
 void* block(size_t size) { return memset(VYN_MALLOC(size), 'b', size); }
 
-// A capture that has ended, and the entries of its result. "a b" stands for the pairs of the address keys a and b.
+// A capture that has ended, and the entries of its result.
 class ExtensionBlocks : public testing::Test {
 protected:
     ExtensionBlocks() : algo(nullptr, nullptr, nullptr, false) {
@@ -46,15 +46,15 @@ protected:
         log.clear();
         algo.setExtenderFile(&result, &data);
         std::string text;
-        for (const auto& [key, value] : result.params) {
+        for (const auto& pair : result.params) {
             const auto named = [&](const char* ExtensionBlock::*which) {
                 return std::any_of(std::begin(kExtensionBlocks), std::end(kExtensionBlocks),
-                                   [&](const auto& entry) { return entry.*which == key; });
+                                   [&](const auto& entry) { return entry.*which == pair.key; });
             };
             if (named(&ExtensionBlock::addressKey))
-                text += key + " ";
+                text += pair.key + " ";
             else if (!named(&ExtensionBlock::sizeKey))
-                text += key + "=" + value + " ";
+                text += pair.key + "=" + pair.value + " ";
         }
         return text;
     }
