@@ -101,6 +101,7 @@ public:
     ParallelUnit mParallelUnit;
 
 private:
+    bool mayWaitFor(const AlgoUnitPtr& unit);  // false when it waits for this unit itself
     bool mayEnterArea(const AlgoUnitPtr& unit);
 };
 

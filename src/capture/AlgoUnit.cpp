@@ -185,9 +185,14 @@ void AlgoUnit::regDependency(std::initializer_list<std::string> names) {
     VYN_LOGI(BLOCK, "%s", text.c_str());
 }
 
+// Units that waited for each other would never run.
+bool AlgoUnit::mayWaitFor(const AlgoUnitPtr& unit) {
+    return !findAlgoUnit(mDependency, unit->mFuncName) && !isDependenedBy({unit});
+}
+
 bool AlgoUnit::fillDependency(const AlgoUnitPtr& unit) {
     std::lock_guard lock(mDependencyMutex);
-    if (!unit || unit->mSubAlgoName == mSubAlgoName || findAlgoUnit(mDependency, unit->mFuncName)) return false;
+    if (!unit || unit->mSubAlgoName == mSubAlgoName || !mayWaitFor(unit)) return false;
     mDependency.push_back(unit);
     return true;
 }
@@ -201,7 +206,7 @@ void AlgoUnit::mergeDependency(const AlgoUnitPtr& other) {
     std::lock_guard lock(mDependencyMutex);
     if (other->mSubAlgoName == mSubAlgoName) return;
     for (const AlgoUnitPtr& before : other->mDependency) {
-        if (findAlgoUnit(mDependency, before->mFuncName)) continue;
+        if (!mayWaitFor(before)) continue;
         mDependency.push_back(before);
         VYN_LOGI(BLOCK, "%s merge %s", mFuncName.c_str(), before->mFuncName.c_str());
     }

@@ -30,7 +30,7 @@ SubAlgoInfo* (*ProcPipeline::m_getFuncInfoByMainAlgo)(AlgoType) = nullptr;
 
 ProcPipeline::ProcPipeline() {
     if (m_getFuncInfoById && m_getFuncInfoByMainAlgo) return;
-    pipelineName = "endCaptureParallelProc";
+    pipelineName = kEndCapturePipeline;
     proState = -1;
 }
 
