@@ -26,6 +26,7 @@ public:
     AlgoCaptureProcessDataInfo& operator=(const AlgoCaptureProcessDataInfo&) = delete;
     virtual ~AlgoCaptureProcessDataInfo();
     void CreateNewThreadPool(unsigned long long captureSequenceId);
+    void releaseSimulationInput();
 
     int64_t identity = 0;  // 0 or negative: known by its sequence id only
     int32_t counter = 1;
@@ -38,7 +39,7 @@ public:
     AutoTimeCalculater* mTotalProcTimer = nullptr;        // owned
     std::vector<pipeline::ProcPipeline> mProcPipelineV;   // waiting
     std::vector<pipeline::ProcPipeline> mReadyPipelines;  // ready, not yet posted
-    std::vector<void*> mSimulateBuffers;
+    std::vector<void*> mSimulateBuffers;                  // frames that gave way to recorded ones
     std::vector<void*> mSimulateMetas;
     std::atomic<bool> mStopped{false};
     std::atomic<bool> mCancelSent{false};
@@ -49,12 +50,14 @@ public:
     bool mStartNextJob = false;
 
     std::atomic<bool> mDelivered{false};  // a result of this capture went to the client
-    std::set<AlgoType> mCancelledAlgos;
-    int mPostedJobs = 0;  // jobs on the pool that have not ended, under mJobsMutex
+    std::set<AlgoType> mCancelledAlgos;   // told to cancel; the end of the capture takes it back
+    int mPostedJobs = 0;                  // jobs on the pool that have not ended, under mJobsMutex
     std::mutex mJobsMutex;
     std::condition_variable mJobsDone;
-    int mReprocessStage = 0;
+    int mReprocessStage = 0;  // 1 from the end of a two-stage capture's first stage
     bool mCapVisualEnable = false;
+    bool mSecondStageRuns = false;  // its frames come one by one
+    bool mInAlgoRegistry = false;   // AlgoInterface knows the record, too, and deletes it
 };
 
 }  // namespace android

@@ -26,6 +26,7 @@ struct ParallelParam {
     PictralData* data = nullptr;
     pipeline::ProcPipeline pipeline;
     void* reserved = nullptr;
+    AlgoCaptureProcessDataInfo* record = nullptr;  // stays until the job has ended
 };
 
 // Turns captures into pipelines of algorithm units and runs them as their frames arrive. Commands reach it on the
@@ -78,7 +79,14 @@ public:
     int getProcUnitList(PictralData* data);
 
     // the end of a capture
-    bool endCapture(PictralData* data);
+    bool endCapture(void* data);
+    void cancelProcess(void* data);
+    void releaseResource(PictralData& data, std::vector<AlgoInterfaceFunc>& table,
+                         const std::vector<std::string>& pendingPipelines);
+    int doReleaseCopyFrameIfNeed(PictralData* data);
+    int checkErrData(PictralData* data);  // 1: pipelines are awaited, 2: frames, 3: both, 0: neither; -1: no capture
+    void cleanUpPipelineDependency(PictralData* data);
+    void releaseDebugData(PictralData* data);
     bool needReprocess(PictralData* data);
 
     // bypass rules and running algorithms
@@ -116,16 +124,61 @@ public:
     static const char* const SECOND_CAP_MGR_THREAD_POOL_TAG;
 
 private:
+    enum DebugMode : int32_t { DEBUG_MODE_DUMP = 1, DEBUG_MODE_SIMULATION = 2, DEBUG_MODE_TIMES = 3 };
+    struct PipelineRun;
+    struct CaptureEnd;
+    using Record = AlgoCaptureProcessDataInfo;
+    using ReleaseFunc = int (*)(PictralData*);
+
     VYNCaptureModeManager() = default;
+
+    // set-up and algorithms
+    void findLibraryEntries();
+    void readInterruptList();
+    void readForbiddenList();
+    pipeline::SubAlgoInfo* infoOf(AlgoType type) const;
+    void initForPipelines(PictralData& data, const std::vector<AlgoInterfaceFunc>& table);
+    void initForSerialModes(PictralData& data);
+    void deinitForSerialModes(PictralData& data, const std::vector<AlgoInterfaceFunc>& table);
+    void deinitForPipelines(PictralData& data, const std::vector<AlgoInterfaceFunc>& table);
+    // Captures may be processed while the worker counts users.
+    static uint32_t serialUsers(unsigned type) { return std::atomic_ref(mSerialInitFlag[type]).load(); }
+    ReleaseFunc releaseFuncOf(SubAlgoType type);
+
+    // captures in progress
+    Record* findWithCopy(PictralData* data, const char* caller);  // logs for the caller when there is none
+    Record* openRecord(PictralData& data);
+    void choosePool(Record& record, uint64_t sequenceId);
+    void begin(PictralData& data, bool secondStage);
+    void renewCopy(Record& record, PictralData& data);
+    void addDeferJobParams(PictralData& copy);
+    void dispatch(Record& record);
+    int completePseudoPipeline(PictralData* data, const std::string& name);
+    static void waitForJobs(Record& record);
+    static bool hasJobs(Record& record);
+    void releaseRecord(Record* record);
+    void countFrame(Record& record, const VYNBufferInfo& slot, int arrivedRole, int masterRole);
+    static void takeScene(PictralData& copy, PictralData& from);
+    std::vector<pipeline::ProcPipeline> waitingPipelines(Record& record);
+    void reportUnfinished(Record& record);
+    void endUnknownCapture(PictralData& data);
+    void closeAppImages(PictralData& data);
+
+    // running algorithms
+    static bool isOnCheckList(AlgoType algo) { return algo < kAlgoTypeCount && mCheckCancelFlag[algo] != 0; }
+    static AlgoType runningAlgo(AlgoType algo, SubAlgoType sub);  // what a unit counts as
+    bool ranExemptAlgo(const Record& record);
+    void cancelAlgos(Record& record, const std::vector<AlgoType>& algos);
+    void withdrawCancels(Record& record);
 
     int32_t mDisablePipeline = 0;
     int32_t mDebugMode = 0;
-    std::atomic<bool> mCapVisualEnable{false};
     VYNDataCallback mDataCallback = nullptr;
-    std::map<std::string, int (*)(PictralData*)> mUninitAlgoUnitList;  // release functions by sub-algorithm name
+    std::mutex mReleaseFuncMutex;                            // over mUninitAlgoUnitList
+    std::map<std::string, ReleaseFunc> mUninitAlgoUnitList;  // by sub-algorithm name
     IVYNDeferJobStatusCallback* mDeferJobStatusCallback = nullptr;
     bool mPauseDeferJob = false;
-    std::mutex mDeferJobMutex;  // over mPauseDeferJob and the running-algorithm lists of the captures
+    std::mutex mDeferJobMutex;  // over mPauseDeferJob and the running-algorithm lists of the captures, which it keeps
     std::condition_variable mDeferJobCond;
     DeferJobSchedGroupFlag mDeferJobSchedGroupFlag;
     VYNThreadPool* mpThreadMgr = nullptr;     // the capture manager's

@@ -4,6 +4,7 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNProperties.h"
+#include "capture/CaptureThreads.h"
 #include "reference/select/VYNRefFrameSelector.h"
 
 #include <pictral/VYNCaptureModeManager.h>
@@ -19,15 +20,7 @@ namespace android {
 
 namespace {
 
-constexpr unsigned kCaptureThreads = 4;
 constexpr int kPoolPriority = 2;
-
-unsigned captureThreads() {
-    const int wanted = vynGetDebugPropInt("vendor.kelmar.camera.vyn.debug.override.threadnum");
-    const unsigned count = wanted > 0 ? wanted : kCaptureThreads;
-    VYN_LOGE(LOGIC, "thread num [%d, %u]", wanted, count);
-    return count;
-}
 
 }  // namespace
 

@@ -1,0 +1,181 @@
+// Deferred jobs are paused, resumed and stopped from the governor's threads while their units run.
+
+#include <pictral/VYNCaptureModeManager.h>
+
+#include "base/VYNCaptureUtils.h"
+#include "base/VYNPlatformClients.h"
+#include "deferred/VYNDeferJobBoostMgr.h"
+
+#include <pictral/VYNCoreLog.h>
+
+#include <algorithm>
+#include <cstdint>
+
+namespace android {
+
+void VYNCaptureModeManager::setNotifyDeferJobRunningStatusCallback(IVYNDeferJobStatusCallback* callback) {
+    mDeferJobStatusCallback = callback;
+    if (mAlgoInterfacePtr) mAlgoInterfacePtr->setNotifyDeferJobRunningStatusCallback(callback);
+}
+
+AlgoCaptureProcessDataInfo* VYNCaptureModeManager::doDeferJob(long long identity, VYNCapMode mode) {
+    VYN_LOGI(LOGIC, "identity=%lld", identity);
+    return createCaptureProcessDataIfNeed(identity, mode);
+}
+
+// ---- pause
+
+void VYNCaptureModeManager::pauseDeferJob() {
+    VYN_LOGI(LOGIC, "pause");
+    reportDeferJobStatusChange(JOB_STATUS_PAUSED);
+    if (mAlgoInterfacePtr) mAlgoInterfacePtr->pauseDeferJob();
+    const std::lock_guard lock(mDeferJobMutex);
+    mPauseDeferJob = true;
+}
+
+void VYNCaptureModeManager::resumeDeferJob() {
+    VYN_LOGI(LOGIC, "resume");
+    if (mAlgoInterfacePtr) mAlgoInterfacePtr->resumeDeferJob();
+    {
+        const std::lock_guard lock(mDeferJobMutex);
+        mPauseDeferJob = false;
+        mDeferJobCond.notify_all();
+    }
+    reportDeferJobStatusChange(JOB_STATUS_RESUMED);
+}
+
+void VYNCaptureModeManager::reportDeferJobStatusChange(JobStatus status) {
+    std::string identities;
+    {
+        const std::lock_guard lock(mDataInfoMutex);
+        for (const auto& [identity, record] : mAlgoCaptureProcessDataInfoMap)
+            identities += (identities.empty() ? "" : ",") + std::to_string(identity);
+    }
+    if (identities.empty()) return;
+    std::vector<std::string> result = {"identity", identities, "job_status", std::to_string(status)};
+    callbackToApp(CALLBACK_MSG_JOB_STATUS, &result, nullptr);
+}
+
+// The receiver reads the result and may answer through the function object before the callback returns.
+void VYNCaptureModeManager::callbackToApp(CallBackMsgType type, std::vector<std::string>* result,
+                                          std::map<std::string, std::vector<std::string>>* out) {
+    if (!mDataCallback) return;
+    const OutputParamsFunc takeOutput = [out](std::map<std::string, std::vector<std::string>>& params) {
+        if (out && out != &params) *out = params;
+    };
+    callback_data_t message;
+    message.params = {{"cb_result_ptr", std::to_string(reinterpret_cast<intptr_t>(result))},
+                      {"output_params_cb_ptr", std::to_string(reinterpret_cast<uintptr_t>(&takeOutput))}};
+    mDataCallback(type, {message}, nullptr, {});
+}
+
+// ---- stop
+
+void VYNCaptureModeManager::stopDeferJob(long long identity, bool stopAllJob) {
+    VYN_LOGI(LOGIC, "stop: identity=%lld, stopAllJob=%d", identity, stopAllJob);
+    std::vector<long long> identities = {identity};
+    if (stopAllJob) {
+        identities.clear();
+        const std::lock_guard lock(mDataInfoMutex);
+        for (const auto& entry : mAlgoCaptureProcessDataInfoMap) identities.push_back(entry.first);
+    }
+    for (const long long job : identities) stopOneDeferJob(job);
+}
+
+void VYNCaptureModeManager::stopOneDeferJob(long long identity) {
+    bool isParallel;
+    {
+        const std::lock_guard lock(mDataInfoMutex);
+        const auto found = mAlgoCaptureProcessDataInfoMap.find(identity);
+        if (found == mAlgoCaptureProcessDataInfoMap.end()) {
+            VYN_LOGE(LOGIC, "not found captureProcessDataInfo, identity=%lld", identity);
+            return;
+        }
+        const Record& record = *found->second;
+        isParallel = record.isParallelMode;
+        VYN_LOGI(LOGIC, "found captureProcessDataInfo=%p, mPictralData=%p, identity=%lld, isParallelMode=%d", &record,
+                 record.mPictralData, identity, isParallel);
+        if (record.mPictralData && record.mPictralData->param("capture_job_type", 0) != 1) {
+            VYN_LOGI(LOGIC, "not stop rt job, identity=%lld", identity);
+            return;
+        }
+    }
+    if (isParallel) {
+        stopParallelDeferJob(identity);
+    } else if (mAlgoInterfacePtr) {
+        const AlgoType stopped = mAlgoInterfacePtr->stopDeferJob(identity);
+        const std::lock_guard jobLock(mDeferJobMutex);
+        const std::lock_guard lock(mDataInfoMutex);
+        const auto found = mAlgoCaptureProcessDataInfoMap.find(identity);
+        if (found != mAlgoCaptureProcessDataInfoMap.end()) found->second->mStoppedAlgos = {stopped};
+    }
+}
+
+// True when the job was stopped by this call. An algorithm of the interrupt check list is told to cancel, and the job
+// stops once no pipeline needs it any more.
+bool VYNCaptureModeManager::stopParallelDeferJob(long long identity) {
+    const std::lock_guard jobLock(mDeferJobMutex);  // no record goes meanwhile
+    Record* record = nullptr;
+    {
+        const std::lock_guard lock(mDataInfoMutex);
+        const auto found = mAlgoCaptureProcessDataInfoMap.find(identity);
+        if (found != mAlgoCaptureProcessDataInfoMap.end()) record = found->second;
+    }
+    if (!record) {
+        VYN_LOGE(LOGIC, "not found captureProcessDataInfo, identity=%lld", identity);
+        return false;
+    }
+    if (record->mStopped || record->mDelivered) return false;
+    // What a cancelled algorithm leaves behind must not be delivered, so then the job can't go on.
+    if (record->mCancelledAlgos.empty() && ranExemptAlgo(*record)) return false;
+    if (!record->mRunningCheckAlgos.empty()) {
+        record->mCancelSent = true;
+        cancelAlgos(*record, record->mRunningCheckAlgos);
+        return false;
+    }
+    record->mStopped = true;
+    VYN_LOGI(ALGO_LAO, "excute cmd set Stopped finish");
+    for (const AlgoType algo : record->mRunningAlgos)
+        VYN_LOGD(LOGIC, "There are %zu algo running, mRunningAlgos %s", record->mRunningAlgos.size(),
+                 algoTypeToString(algo).c_str());
+    cancelAlgos(*record, record->mRunningAlgos);
+    record->mStoppedAlgos = record->mRunningAlgos;
+    return true;
+}
+
+bool VYNCaptureModeManager::ranExemptAlgo(const Record& record) {
+    if (!mAlgoInterfacePtr) return false;
+    const std::vector<AlgoType> exempt = mAlgoInterfacePtr->getInterruptExemptionList();
+    return std::any_of(exempt.begin(), exempt.end(),
+                       [&record](AlgoType algo) { return record.mRunningAlgoSet.contains(algo); });
+}
+
+// Both need mDeferJobMutex. A cancel lasts until it is withdrawn, for later captures, too.
+void VYNCaptureModeManager::cancelAlgos(Record& record, const std::vector<AlgoType>& algos) {
+    if (!mAlgoInterfacePtr) return;
+    record.mCancelledAlgos.insert(algos.begin(), algos.end());
+    mAlgoInterfacePtr->sendCancelStatusToAlgo(record.mPictralData, algos, true);
+}
+
+void VYNCaptureModeManager::withdrawCancels(Record& record) {
+    const std::vector<AlgoType> algos(record.mCancelledAlgos.begin(), record.mCancelledAlgos.end());
+    record.mCancelledAlgos.clear();
+    if (mAlgoInterfacePtr && !algos.empty())
+        mAlgoInterfacePtr->sendCancelStatusToAlgo(record.mPictralData, algos, false);
+}
+
+// ---- threads
+
+// The job's threads leave the processors to whatever is in the foreground.
+void VYNCaptureModeManager::schedCapthreadsForDeferJob(PictralData* data) {
+    constexpr int kDefaultLevel = 5, kBackgroundLevel = 2;
+    if (data->param("job_level", kDefaultLevel) != kBackgroundLevel ||
+        !VYNDeferJobThreadPolicy::isSupportCamBgThreadGroupSwitch())
+        return;
+    const Record* const record = findWithCopy(data, __func__);
+    if (!record || !record->mThreadPool) return;
+    VYN_TRACE("setThreads2CamBgGroup");
+    VYNThreadGroupUtil::getInstance().setThreads2CamBgGroup(record->mThreadPool->getTids(), CGROUP_ALL);
+}
+
+}  // namespace android

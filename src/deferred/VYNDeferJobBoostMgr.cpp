@@ -1,0 +1,73 @@
+#include "deferred/VYNDeferJobBoostMgr.h"
+
+#include "base/VYNJsonParser.h"
+
+#include <pictral/VYNCoreLog.h>
+
+namespace android {
+
+namespace {
+
+int32_t readSetting(const char* name, const char* key, bool isSwitch) {
+    const auto values = VYNJsonParser::getInts(key, "");
+    const int32_t value = values.empty() ? 0 : isSwitch ? values.front() != 0 : values.front();
+    VYN_LOGI(LOGIC, "%s: %d", name, value);
+    return value;
+}
+
+}  // namespace
+
+VYNDeferJobBoostMgr* VYNDeferJobBoostMgr::getInstance() {
+    static VYNDeferJobBoostMgr manager;
+    return &manager;
+}
+
+void VYNDeferJobBoostMgr::registerCallback(IVYNDeferJobBoostCallback* callback) {
+    VYN_LOGI(LOGIC, "register callback: %p", callback);
+    const std::lock_guard lock(mMutex);
+    mCallbacks.push_back(callback);
+}
+
+void VYNDeferJobBoostMgr::unregisterCallback(IVYNDeferJobBoostCallback* callback) {
+    VYN_LOGI(LOGIC, "unregister callback: %p", callback);
+    const std::lock_guard lock(mMutex);
+    std::erase(mCallbacks, callback);
+}
+
+void VYNDeferJobBoostMgr::triggerTempBoost(int32_t level) {
+    VYN_LOGI(LOGIC, "level: %d", level);
+    if (level != 1) return;
+    const std::lock_guard lock(mMutex);
+    for (IVYNDeferJobBoostCallback* callback : mCallbacks) callback->onBoost(0);
+}
+
+void VYNDeferJobBoostMgr::reset() {
+    const std::lock_guard lock(mMutex);
+    mCallbacks.clear();
+}
+
+bool VYNDeferJobThreadPolicy::isSupportCamBgThreadGroupSwitch() {
+    static const int32_t enabled =
+        readSetting("isSupportCamBgThreadGroupSwitch", "com.kelmar.vyn.defercap.sched.cambg.switch", true);
+    return enabled;
+}
+
+bool VYNDeferJobThreadPolicy::isL1JobThreadSwitchEnable() {
+    static const int32_t enabled =
+        readSetting("isL1JobThreadSwitchEnable", "com.kelmar.vyn.defercap.sched.L1.boost", true);
+    return enabled && isSupportCamBgThreadGroupSwitch();
+}
+
+int32_t VYNDeferJobThreadPolicy::getDeferJobRoutinePriority() {
+    static const int32_t nice =
+        readSetting("getDeferJobRoutinePriority, nice", "com.kelmar.vyn.deferjob.routine.thread.priority", false);
+    return nice;
+}
+
+int32_t VYNDeferJobThreadPolicy::getDeferWriteIOPriority() {
+    static const int32_t nice =
+        readSetting("getDeferWriteIOPriority, nice", "com.kelmar.vyn.deferjob.write.priority", false);
+    return nice;
+}
+
+}  // namespace android
