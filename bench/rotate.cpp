@@ -1,16 +1,19 @@
-// Rotations of 12 megapixels beside libyuv's; wanted: a ratio of 1 at most.
+// Rotations and mirrorings of 12 megapixels beside libyuv's; wanted: a ratio of 1 at most.
 
 #include "image/kernel/Rotate.h"
 #include "Beside.h"
+#include "image/kernel/Flip.h"
 
 #ifdef HAVE_LIBYUV
+#include <libyuv/planar_functions.h>
 #include <libyuv/rotate.h>
 #include <libyuv/rotate_argb.h>
 
 namespace {
 
-void besideLibyuv(benchmark::State& state) {
-    constexpr int width = 4000, height = 3000;
+constexpr int width = 4000, height = 3000;
+
+void rotateBesideLibyuv(benchmark::State& state) {
     const int pixelBytes = state.range(0), angle = state.range(1);
     const auto turn = libyuv::RotationMode(angle);
     const auto mode = angle == 90    ? jov::RotateMode::Quarter
@@ -32,7 +35,20 @@ void besideLibyuv(benchmark::State& state) {
                   [&] { libyuv::ARGBRotate(src.data(), 4 * width, dst.data(), 4 * outWidth, width, height, turn); });
     }
 }
-BENCHMARK(besideLibyuv)->ArgNames({"bytes", "angle"})->ArgsProduct({{1, 2, 4}, {90, 180, 270}})->Apply(fortyTimes);
+BENCHMARK(rotateBesideLibyuv)
+    ->ArgNames({"bytes", "angle"})
+    ->ArgsProduct({{1, 2, 4}, {90, 180, 270}})
+    ->Apply(fortyTimes);
+
+void mirrorBesideLibyuv(benchmark::State& state) {  // ours works in place
+    const int pixelBytes = state.range(0), stride = width * pixelBytes;
+    auto* mirror = pixelBytes == 1 ? libyuv::MirrorPlane : libyuv::MirrorUVPlane;
+    std::vector<uint8_t> ours = benchPixels(size_t(stride) * height), src = ours, dst(src.size());
+    runBeside(
+        state, [&] { jov::mirrorColumns(ours.data(), pixelBytes, width, height, stride); },
+        [&] { mirror(src.data(), stride, dst.data(), stride, width, height); });
+}
+BENCHMARK(mirrorBesideLibyuv)->ArgName("bytes")->Arg(1)->Arg(2)->Apply(fortyTimes);
 
 }  // namespace
 #endif

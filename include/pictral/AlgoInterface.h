@@ -108,14 +108,18 @@ private:
     friend struct AlgoInterfaceLayout;
     struct Watchdog;
     struct ProcessPass;
-    struct PreprocessCall;
+    struct Delivery;
+    struct PreprocessPass;
     using Word = int (*AlgoInterfaceFunc::*)(PictralData*);
 
     auto word(AlgoType type, Word which) const {  // null when the algorithm does not offer it
         return type < kAlgoTableSize ? mAlgoTable[type].*which : nullptr;
     }
     uint32_t userCount(AlgoType type) const { return type < kAlgoTypeCount ? m_initFlag[type] : 0; }
-    bool isLastIspUser(bool algosOnly);
+    uint32_t ispUsers();
+    // Moves the samples of a 10-bit image to the high bits, where encoders want them, or to the low ones, where
+    // algorithms do. False for other images.
+    static bool alignSamples(AHardwareBuffer* image, bool high);
     int processWith(PictralData* data, const uint32_t* counts);
     void postProcess(PictralData* data);
 

@@ -76,7 +76,7 @@ public:
     VYNCmdThread& operator=(const VYNCmdThread&) = delete;
     static void setRecordOps(VYNStreamType stream, const VYNCmdRecordOps& ops);
 
-    // 0 when queued; -1, or -1025 on the preview stream, when the queue is full. The data then stays with the caller,
+    // 0 when queued; -1 when refused, or -1025 by a full preview queue. The data then stays with the caller,
     // except for an instruction refused by the first form, which is released.
     int sendCmd(VYNCmdType type, void* data, bool sync, VYNStreamType stream);
     int sendCmd(VYNCmdType type, void* data, bool sync, uint64_t seqId, bool keepSeqOrder, VYNStreamType stream);

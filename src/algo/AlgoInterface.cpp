@@ -242,10 +242,9 @@ void AlgoInterface::init(void* data) {
     }
 }
 
-// True when nobody will use the shared resources after this release.
-bool AlgoInterface::isLastIspUser(bool algosOnly) {
+uint32_t AlgoInterface::ispUsers() {
     std::lock_guard lock(mIspUserMutex);
-    return mIspUserCount <= (algosOnly ? 0u : 1u);
+    return mIspUserCount;
 }
 
 void AlgoInterface::uninit(void* data) {
@@ -258,7 +257,7 @@ void AlgoInterface::uninit(void* data) {
     }
     m_curThreadId = gettid();
     const bool algosOnly = record->param<bool>("init_or_uninit_only_algo", false);
-    const bool releaseAll = isLastIspUser(algosOnly);
+    const bool releaseAll = ispUsers() <= (algosOnly ? 0u : 1u);  // nobody uses the interface afterwards
     const StageWatchdog watchdog(*this, VYN_TIMER_UNINIT);
     AlgoRun& run = *AlgoRun::ofThread();
     run.begin();

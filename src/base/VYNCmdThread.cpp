@@ -107,13 +107,13 @@ int VYNCmdThread::send(const VYNCmd& cmd, Place place, bool keepSeqOrder, VYNStr
     *queued = {cmd, cmd.sync ? &handled : nullptr, false};
 
     std::unique_lock lock(mMutex);
+    mCounted.notify_one();  // first, since a sleeping worker's way back takes longer than the rest
     const int result = enqueue(queued, place, keepSeqOrder, stream);
     if (result != 0) {
         lock.unlock();
         VYN_FREE(queued);
         return result;
     }
-    mCounted.notify_one();
     if (cmd.sync) mHandled.wait(lock, [&] { return handled; });
     return 0;
 }
@@ -164,13 +164,17 @@ void VYNCmdThread::keepSequence(Command* cmd) {
 
 int VYNCmdThread::exit() {
     if (!mThreadRunning) return 0;
+    const auto name = [this] {
+        const std::lock_guard lock(mMutex);
+        return mName;
+    };
     int result = send({VYN_EXIT, nullptr, 0, false}, Place::LAST_INSTRUCTION, false, VYN_STREAM_CAPTURE);
     if (result != 0) {
-        VYN_LOGE(LOGIC, "thread[%s] error during exit, rc = %d", mName.c_str(), result);
+        VYN_LOGE(LOGIC, "thread[%s] error during exit, rc = %d", name().c_str(), result);
         return result;
     }
     result = pthread_join(mThread, nullptr);
-    if (result != 0) VYN_LOGE(LOGIC, "thread[%s] pthread dead already\n", mName.c_str());
+    if (result != 0) VYN_LOGE(LOGIC, "thread[%s] pthread dead already\n", name().c_str());
     mThread = {};
     mThreadRunning = false;
     return result;

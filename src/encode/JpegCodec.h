@@ -14,26 +14,32 @@ bool isHWJpegCodec(PictralData* data, int callerType);
 // photos *jpegBuffer is on entry the buffer to reuse, or null.
 int jpegCodecProcess(PictralData* data, void** jpegBuffer, void* algoLibHandle, int inputIndex, int callerType,
                      unsigned char quality, int mirror);
-// The parts of a HEIF picture, which the client encodes.
-int heifCodecProcess(PictralData* data, void** out, VYNExifData& exif, VYNHeifInfo& heif);
+
+// What the JPEG of an image may take in its codec buffer.
+uint32_t jpegSizeLimit(const VynBufferDesc& image, bool isSuperText);
+
+// State of the service. The flags change only while nothing is encoded; the buffers are touched under its lock.
+PICTRAL_API extern bool gHWJpegInit;                   // the hardware encoder is registered
+PICTRAL_API extern bool gHWB2yInit;                    // the camera hardware is registered without it
+extern AHardwareBuffer* gCodecBuffer;                  // the final JPEG
+PICTRAL_API extern VYNBuffer* gGainMapEncodingBuffer;  // made by the side encoder for the final encode that runs
 
 int getOrientationFromExif(PictralData* data);
 int swJpegToNv21(PictralData* data);
 int parseJpegRealOrientation(PictralData* data);
 
-int fillJpegExifData(PictralData* data, VYNExifData* exif);
-void releaseExifDataMem(VYNExifData* exif);
-
 }  // namespace android
-using android::fillJpegExifData;
+using android::gCodecBuffer;
 using android::getOrientationFromExif;
-using android::heifCodecProcess;
+using android::gGainMapEncodingBuffer;
+using android::gHWB2yInit;
+using android::gHWJpegInit;
 using android::isHWJpegCodec;
 using android::JpegCallerType;
 using android::jpegCodecProcess;
 using android::jpegCodecRegister;
 using android::jpegCodecUnregister;
+using android::jpegSizeLimit;
 using android::parseJpegRealOrientation;
-using android::releaseExifDataMem;
 using android::swJpegToNv21;
 using enum android::JpegCallerType;

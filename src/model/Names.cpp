@@ -94,8 +94,4 @@ std::string getRoleStr(int role) {
     return name.empty() ? "Role" + std::to_string(role) : std::string(name);
 }
 
-std::string generateBufName(int width, int height, int format, const std::string& name) {
-    return name + "_" + std::to_string(width) + "x" + std::to_string(height) + "_" + std::to_string(format);
-}
-
 }  // namespace android

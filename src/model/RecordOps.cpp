@@ -1,11 +1,15 @@
 // What the command threads must know of capture records, and what they ask the client for with a result record.
 
+#include "base/VYNMemMonitor.h"
+
 #include <pictral/PictralData.h>
 #include <pictral/VYNCmdThread.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
 
+#include <mutex>
 #include <string>
+#include <utility>
 
 namespace android {
 
@@ -20,6 +24,12 @@ std::string recordParam(const void* data, const std::string& key) {
     return data ? static_cast<const PictralData*>(data)->param(key) : std::string();
 }
 
+void askClient(VYNDataCallback callback, int message, KV params) {
+    callback_data_t request;
+    request.params = std::move(params);
+    callback(message, {request}, nullptr, {});
+}
+
 [[maybe_unused]] const bool registered = [] {
     for (const auto stream : {VYN_STREAM_CAPTURE, VYN_STREAM_REFERENCE})
         VYNCmdThread::setRecordOps(stream, {releaseRecord, recordParam});
@@ -29,14 +39,24 @@ std::string recordParam(const void* data, const std::string& key) {
 }  // namespace
 
 void VYNCmdThread::setUxthread(int tid, int value, VYNDataCallback callback) {
-    constexpr int setUxThread = 10;  // the message to the client
     if (!callback) {
         VYN_LOGE(LOGIC, "actionSetUxThread error, callback NULL");
         return;
     }
-    callback_data_t request;
-    request.params = {{"uxThreadId", std::to_string(tid)}, {"uxValue", std::to_string(value ? value + 128 : 0)}};
-    callback(setUxThread, {request}, nullptr, {});
+    constexpr int kMarkThread = 10;
+    askClient(callback, kMarkThread,
+              {{"uxThreadId", std::to_string(tid)}, {"uxValue", std::to_string(value ? value + 128 : 0)}});
+}
+
+void VYNMemMonitor::prepareEnv(PictralData*) {
+    if (!isEnabled()) return;
+    VYNDataCallback callback;
+    {
+        const std::lock_guard lock(mMutex);
+        callback = mCallback;
+    }
+    constexpr int kCollectGarbage = 9;
+    if (callback) askClient(callback, kCollectGarbage, {{"key_trigger_gc_times", "1"}});
 }
 
 }  // namespace android

@@ -234,6 +234,22 @@ TEST_F(CmdThread, HeldBackUninitArrivesWithoutAFurtherCommand) {
     EXPECT_EQ(records["later"].released, 0);
 }
 
+TEST(Semaphore, MayBeCountedDownBeforeItIsCountedUp) {
+    VYNSemaphore sem;
+    semInit(sem, 0);
+    semAddRef(sem, 1);
+    EXPECT_EQ(semWaitZero(sem), 0);  // below 0 is enough
+    for (int i = 0; i < 3; ++i) semPost(sem);
+    std::thread worker([&] {
+        semWait(sem);
+        semAddRef(sem, 1);
+    });
+    EXPECT_EQ(semWaitZero(sem), 0);
+    worker.join();
+    EXPECT_EQ(sem.count, 0);
+    EXPECT_EQ(semDestroy(sem), 0);
+}
+
 TEST(CallingThread, KeepsItsCoresAcrossABinding) {
     cpu_set_t before, bound, after;
     sched_getaffinity(0, sizeof before, &before);

@@ -215,7 +215,7 @@ private:
 };
 
 TEST(CmdThreadStress, EveryAcceptedCommandIsHandedOutOnce) {
-    for (const VYNStreamType stream : {VYN_STREAM_CAPTURE, VYN_STREAM_PREVIEW})
+    for (const VYNStreamType stream : {VYN_STREAM_CAPTURE, VYN_STREAM_PREVIEW, VYN_STREAM_REFERENCE})
         VYNCmdThread::setRecordOps(stream, {[](void* data) { ++static_cast<Sent*>(data)->released; }, nullptr});
     g_vynCoreLogInfo.output = 0;  // refusals are many
     const char* seconds = getenv("VYN_STRESS_SECONDS");

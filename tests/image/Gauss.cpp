@@ -111,7 +111,7 @@ TEST(Gauss, AnEvenImageStaysAsItIs) {
     for (uint32_t format : {3u, 35u}) {
         const Bytes even(Image(format, 25, 25).bytes.size(), 200);
         Image in(format, 25, 25, even), out(format, 25, 25, even);
-        for (double sigma : {0.3, 4.1, 100.0}) {
+        for (double sigma : {1e-200, 0.3, 4.1, 100.0}) {
             EXPECT_EQ(jov::gaussFilter(in.planes, out.planes, sigma), jov::Ok);
             EXPECT_EQ(out.bytes, even) << format << ", " << sigma;
         }

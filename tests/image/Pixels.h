@@ -11,6 +11,6 @@ template <class Sample = uint8_t>
 std::vector<Sample> randomPixels(size_t count, unsigned seed = 1) {
     std::mt19937 random(seed);
     std::vector<Sample> pixels(count);
-    for (Sample& pixel : pixels) pixel = random() % 4 ? random() : ~0u;
+    for (Sample& pixel : pixels) pixel = random() % 4 ? Sample(random()) : Sample(~0u);
     return pixels;
 }

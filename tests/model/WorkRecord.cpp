@@ -1,6 +1,6 @@
 // The work record of a capture: who owns its buffers and blocks, what copies share, and where arriving frames go.
 
-#include "base/VYNCaptureUtils.h"
+#include "base/VYNMemMonitor.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNCmdThread.h>
@@ -354,16 +354,24 @@ TEST_F(WorkRecord, PipelinesBorrowOneCopyUntilTheLastIsDone) {
 
 std::vector<std::string> g_request;
 
-TEST(RecordOperations, TheClientIsAskedToMarkAThread) {
+TEST(RecordOperations, TheClientIsAskedForThreadsAndMemory) {
     const VYNDataCallback client = [](int type, const std::vector<callback_data_t>& results, void*, const KV&) {
-        const KV& params = results.at(0).params;
-        g_request.push_back(std::to_string(type) + " " + VYNParamsHolder::get(params, "uxThreadId") + " " +
-                            VYNParamsHolder::get(params, "uxValue"));
+        std::string text = std::to_string(type);
+        for (const auto& [key, value] : results.at(0).params) text += " " + key + "=" + value;
+        g_request.push_back(text);
     };
+    VYNMemMonitor& monitor = VYNMemMonitor::getInstance();
+    monitor.setDataCallback(client);
+    monitor.prepareEnv(nullptr);  // its switch is off
+    standin::property("vendor.kelmar.camera.debug.memorymonitor.enable", "1");
+    monitor.prepareEnv(nullptr);
+    monitor.setDataCallback(nullptr);
+    monitor.prepareEnv(nullptr);
     VYNCmdThread::setUxthread(12, 3, client);
     VYNCmdThread::setUxthread(12, 0, client);
     VYNCmdThread::setUxthread(12, 0, nullptr);
-    EXPECT_EQ(g_request, (std::vector<std::string>{"10 12 131", "10 12 0"}));
+    EXPECT_EQ(g_request, (std::vector<std::string>{"9 key_trigger_gc_times=1", "10 uxThreadId=12 uxValue=131",
+                                                   "10 uxThreadId=12 uxValue=0"}));
 }
 
 TEST_F(WorkRecord, ARefusedInstructionIsReleased) {

@@ -64,7 +64,8 @@ void filter(const Plane& in, const Plane& out, Sum&& sum, ToByte&& toByte) {
 
 struct Kernel {
     explicit Kernel(double sigma) {
-        const double s = sigma > 0 ? sigma : 4.1;
+        // Below 0.01 only the centre counts anyway, and the square would vanish.
+        const double s = sigma > 0 ? std::max(sigma, 0.01) : 4.1;
         for (int k = 0; k < kTaps; ++k)
             for (int l = 0; l < kTaps; ++l) {
                 const double a = -0.5 / (s * s) * ((k - kBorder) * (k - kBorder));

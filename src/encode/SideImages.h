@@ -1,0 +1,53 @@
+#pragma once
+
+#include <pictral/PictralData.h>
+#include <pictral/VynBuffer.h>
+
+namespace android {
+
+// The pictures that a capture is delivered with beside its main one, and the quick view that precedes it.
+
+// Both add 16 to the length. The first takes packed rows, whatever stride the buffer reports. Without a stream the
+// result is empty.
+void swJpegEncodeGray(void* grayBuffer, int width, int height, VYNBuffer* jpeg, int quality);
+void swJpegEncode(void* imageBuffer, VYNData* jpeg, int quality, VynColorSpace colorSpace);
+
+// What the application asked of a picture, from the metadata of the base frame.
+struct JpegRequest {
+    int32_t orientation = 0;
+    uint8_t quality = 95;
+
+    explicit JpegRequest(const PictralData& data);
+};
+
+void encodeSrcImageBuffer(PictralData* data, const JpegRequest& request);
+int jpegSrcCodec(PictralData* data);
+// All side images of a record, beside its main encode or after it; nothing when `run` is false. It touches neither
+// codecSize nor input slot 0, nor reads the request from the metadata, which the hardware encoder changes meanwhile.
+int paralswEncoder(PictralData* data, const JpegRequest& request, bool run);
+
+// The parts of a HEIF picture, which the client encodes.
+int heifCodecProcess(PictralData* data, void** out, VYNExifData& exif, VYNHeifInfo& heif);
+// Has the client encode one 10-bit image; the length of the traced block in heifData, 0 on any failure.
+int heifCodecProcess(PictralData* data, void* yuvBuffer, void*& heifData, bool isOverlay);
+
+// The group-photo pack of a record: one JPEG for each frame of its range.
+int jpegCodecGroupProcess(PictralData* data);
+int rtojGroupProcess(PictralData* data);
+void dumpGroupJpeg(PictralData* data, void** jpegBuffer, long long frameId);
+
+// Hands the client a small copy of input slot 0 before the capture is encoded.
+void generateQuickView(PictralData* data);
+
+}  // namespace android
+using android::dumpGroupJpeg;
+using android::encodeSrcImageBuffer;
+using android::generateQuickView;
+using android::heifCodecProcess;
+using android::jpegCodecGroupProcess;
+using android::JpegRequest;
+using android::jpegSrcCodec;
+using android::paralswEncoder;
+using android::rtojGroupProcess;
+using android::swJpegEncode;
+using android::swJpegEncodeGray;
