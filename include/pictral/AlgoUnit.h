@@ -56,6 +56,7 @@ public:
     void initFuncTime(int time, int count);
     int updateFuncTime(const std::string& device, int time);
     int updateFuncTime(const AlgoUnitPtr& other);
+    int expectedTime(const std::string& device);  // ms in the unit's capture mode; 0 when unknown
     void initExecuteArea(std::initializer_list<std::string> names);
     std::vector<AlgoUnitPtr>& getExecuteArea() { return mExecuteArea; }
     void regDependency(std::initializer_list<std::string> names);
@@ -98,6 +99,10 @@ public:
     std::map<std::string, int32_t> mFuncTime[36];  // expected ms by device, for each capture mode
     int32_t mCapMode = 0;
     ParallelUnit mParallelUnit;
+
+private:
+    bool mayWaitFor(const AlgoUnitPtr& unit);  // false when it waits for this unit itself
+    bool mayEnterArea(const AlgoUnitPtr& unit);
 };
 
 }  // namespace android::pipeline

@@ -43,6 +43,15 @@ public:
     int parallelAlgoUnit(const AlgoUnitPtr& w, const AlgoUnitPtr& unit);
 
 private:
+    // The time by which the last placed unit outlasts its partner.
+    struct Excess {
+        std::string partner;
+        AlgoUnitPtr unit;
+        int time = 0;
+    };
+    void fillExecuteArea(const AlgoUnitPtr& unit);
+    int runBeside(const AlgoUnitPtr& unit, const AlgoUnitPtr& w);
+
     std::vector<std::string> mAlgoList;
     std::vector<std::string> mRemoveAlgoUnitList;
     bool mNeedCallAddFrame = true;

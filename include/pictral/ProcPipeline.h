@@ -44,6 +44,9 @@ struct SubAlgoInfo {
 };
 static_assert(offsetof(SubAlgoInfo, func) == 32);
 
+// Stands for the end of a capture among the names of its pipelines; it is never run.
+inline constexpr const char* kEndCapturePipeline = "endCaptureParallelProc";
+
 // A chain of algorithm units that runs as one job once its frames and the pipelines before it are there.
 class PICTRAL_API ProcPipeline {
 public:

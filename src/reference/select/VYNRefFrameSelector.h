@@ -1,14 +1,15 @@
 #pragma once
 
+#include "reference/select/ScoringLibraries.h"
+
 #include <pictral/PictralData.h>
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <vector>
 
 namespace android {
-
-struct ClarityOps;
 
 // Chooses the base frame of a burst through the scoring libraries, which it opens when it is made. The selector mutex
 // is held for a whole selection; getSharpness takes no lock and runs on several threads at once.
@@ -41,22 +42,32 @@ public:
     static void clearBuffer(PictralData* data);  // those not newer than the record's; all of them for null
 
     int32_t sensorActiveArrayWidth = 8192;
-    static int32_t sPreviewCacheDump;
+    static std::atomic<int32_t> sPreviewCacheDump;  // not 0: each cached frame is written to a file
 
 private:
-    using Lists = struct {
+    // Where a selection puts what the quick result is made of.
+    struct References {
         std::vector<VYNBufferInfo>& buffers;
         std::vector<void*>& logicMetadata;
         std::vector<void*>& physicMetadata;
-    };
-    int selectByAnchorOrTimestamp(PictralData* data, Lists& out);
-    int selectBySharpness(PictralData* data, Lists& out);
 
-    int32_t mBindCpuCores = 255;
-    int32_t mThreadPriority = 0;
+        void add(const PictralData& data, int index, AHardwareBuffer* image, AHardwareBuffer* tuning);
+    };
+
+    int select(PictralData* data, References& out);
+    int selectByAnchorPick(PictralData* data, References& out);
+    int selectByTimestamp(PictralData* data, References& out);
+    int selectBySharpness(PictralData* data, int featureType, References& out);
+    static void copyReference(PictralData* data, int index, References& out);
+    void scaleReference(PictralData* data, int index, References& out);
+
+    int32_t mBindCpuCores = 255;  // mask
+    int32_t mThreadPriority = 0;  // nice value of a selecting thread; 0: its own
+    HybridRawLibrary mHRPickFrameOps;
+    LibraryRef mQnn;  // only held open, for the next one
+    TurboFusionLibrary mTFGRFOps;
+    ClarityLibrary mZAROps;
     std::mutex mMutex;  // the selector mutex
-    struct Libraries;
-    Libraries* mLibraries = nullptr;
 };
 
 }  // namespace android

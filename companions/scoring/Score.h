@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+// How the samples of one colour stand in memory. Rows are stride bytes apart.
+struct Samples {
+    const uint8_t* data;
+    int width, height, stride;
+    enum Kind { BYTES, WORDS, PACKED_10, PACKED_12 } kind = BYTES;
+    int step = 1;  // 2: every other sample of every other row, as one colour of a mosaic
+};
+
+struct Area {
+    int left, top, width, height;
+};
+
+// Sharpness: the mean squared Laplacian divided by the squared mean, so that a darker frame of the same scene scores
+// the same. Brightness: the mean. Both are 0 for areas without an inner sample.
+struct Score {
+    float sharpness = 0, brightness = 0;
+};
+Score scoreOf(const Samples& samples, Area area);

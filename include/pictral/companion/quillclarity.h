@@ -1,0 +1,63 @@
+#pragma once
+
+// Entries of libquillclarity.so, which measures how sharp frames are. The frames stay locked during a call. Any thread
+// may call the first entry, several at once.
+
+#include <pictral/VYNRecords.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace android {
+
+constexpr int kScoredFrames = 24;
+
+// The images have one size and layout; strides in bytes, scanline in rows.
+struct ClarityFrames {
+    int32_t width, height, rowStride, scanline;
+    int32_t format;  // of the first entry: 1 NV21, 2 YCbCr_420_888; of the others the platform's
+    int32_t count;
+    void** plane0;
+};
+struct ClarityScores {  // the caller's arrays of kScoredFrames values each
+    float* sharpness;
+    float* brightness;
+};
+
+// A raw burst with a record of each frame's exposure.
+struct HrPickInput {
+    uint32_t count, width, height;
+    uint8_t r0[20];
+    void* metadata[37];  // int32_t at byte 4 of each: the frame's EV
+    int32_t aiScene;
+    uint8_t r1[228];
+};
+struct HrPickOutput {
+    int32_t baseIndex;
+    float sharpness[kScoredFrames];
+    int32_t uselessCount, useless[kScoredFrames];  // frames that need not be kept
+    // of libquillhybridraw.so only
+    int32_t gyroDropEv0, ev12Base, ev0BaseDeflicker, burstMotionType;
+    uint32_t cropOffset[4];
+    int32_t motionModel, alignFailed;
+    uint8_t r0[40];
+};
+static_assert(sizeof(ClarityFrames) == 32 && sizeof(HrPickInput) == 560 && sizeof(HrPickOutput) == 280);
+static_assert(offsetof(HrPickInput, aiScene) == 328 && offsetof(HrPickOutput, cropOffset) == 216);
+
+}  // namespace android
+
+PICTRAL_COMPANION_API int multi_img_clarity_evaluation(android::ClarityFrames* frames, android::ClarityScores* out);
+// One rectangle for each frame: left, top, width, height.
+PICTRAL_COMPANION_API int multi_img_clarity_evaluation_v2(android::ClarityFrames* frames,
+                                                          std::vector<android::RECT>* crops, int bitDepth,
+                                                          android::ClarityScores* out, float zoom);
+PICTRAL_COMPANION_API int multi_img_clarity_evaluation_pickframe(android::ClarityFrames* frames,
+                                                                 android::HrPickInput* input,
+                                                                 android::HrPickOutput* out);  // -1: no choice
+
+using android::ClarityFrames;
+using android::ClarityScores;
+using android::HrPickInput;
+using android::HrPickOutput;

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <pictral/companion/arcsoft_turbo_hdr_grf.h>
+#include <pictral/companion/quillclarity.h>
+#include <pictral/companion/quillhybridraw.h>
+
+#include <dlfcn.h>
+
+#include <cstdint>
+#include <memory>
+
+namespace android {
+
+struct LibraryClose {
+    void operator()(void* library) const { dlclose(library); }
+};
+using LibraryRef = std::unique_ptr<void, LibraryClose>;
+
+// The libraries that compare frames, each with its entries. What the phone lacks is null.
+
+struct ClarityLibrary {
+    void open();
+
+    LibraryRef pLibHandle;
+    decltype(&multi_img_clarity_evaluation) pClarityEvaluate = nullptr;
+    decltype(&multi_img_clarity_evaluation_v2) pClarityEvaluateRawCrop = nullptr;
+    decltype(&multi_img_clarity_evaluation_pickframe) pClarityEvaluateRawPickFrame = nullptr;
+};
+
+// The description of images like this one, without the images; format 0: the library can't compare them.
+ClarityFrames clarityFrames(const VynBufferPlanes& planes);
+
+struct HybridRawLibrary {
+    ~HybridRawLibrary();
+    void open(bool isSupported);
+    int init();  // makes the object that picks frames, once; 0 or -1
+
+    LibraryRef pLibHandle;
+    decltype(&createHybridRawPickFrame) pCreateHybridRawPickFrame = nullptr;
+    HybridRawPickFrame* pPickFrameHandle = nullptr;
+    bool isInit = false;
+};
+
+struct TurboFusionLibrary {
+    ~TurboFusionLibrary();
+    void open();
+    bool findEntries();
+
+    LibraryRef pLibHandle;
+    decltype(&ARC_TFR_GRF_Init) pInit = nullptr;
+    decltype(&ARC_TFR_GRF_Uninit) pUninit = nullptr;
+    decltype(&ARC_TFR_GRF_AddOneInputInfo) pAddOneInputInfo = nullptr;
+    decltype(&ARC_TFR_GRF_GetBaseFrameIndex) pGetBaseFrameIndex = nullptr;
+    decltype(&ARC_Turbo_HDR_GRF_GetBaseFrameIndex) pGetBaseFrameIndexHdr = nullptr;
+    decltype(&ARC_Turbo_HDR_GRF_GetBaseFrameIndexV2) pGetBaseFrameIndexV2 = nullptr;
+    decltype(&ARC_Turbo_HDR_GRF_GetBaseFrameIndexV3) pGetBaseFrameIndexV3 = nullptr;
+    decltype(&ARC_Turbo_HDR_GRF_GetBaseFrameIndexV4) pGetBaseFrameIndexV4 = nullptr;
+    decltype(&ARC_Turbo_HDR_GRF_GetBaseFrameIndexV5) pGetBaseFrameIndexV5 = nullptr;
+    decltype(&ARC_TFR_GRF_GetVersion) pGetVersion = nullptr;
+    decltype(&ARC_Turbo_HDR_GRF_SetParam) pSetParam = nullptr;
+
+    // The engine lives from one capture to the next of the same picture size.
+    void* engine = nullptr;
+    int32_t engineWidth = 0, engineHeight = 0;
+};
+
+}  // namespace android
