@@ -45,12 +45,12 @@ struct YuvImage {
 // The full-range BT.601 colours, computed in floats; a block of four pixels has their mean chroma. Both return a Status
 // and convert even sizes only. The size is the image's: the bitmap must have at least as many pixels. Where one side
 // has 8 bits and the other 10, the lower two are dropped or 0.
-int rgbToYuv(const Bitmap& bitmap, const YuvImage& image);
-int yuvToRgb(const YuvImage& image, const Bitmap& bitmap);  // 8-bit to Rgba, 10-bit to Rgba10, both opaque
+int rgbToYuv(Bitmap bitmap, YuvImage image);
+int yuvToRgb(YuvImage image, Bitmap bitmap);  // 8-bit to Rgba, 10-bit to Rgba10, both opaque
 
 // The same in whole numbers and for any size: limited range with 8 bits, full range with 10. The chroma is that of the
 // upper left pixel of a block. Here rows are packed when a stride is too short for them, too.
-int rgbToYuvInteger(const Bitmap& bitmap, const YuvImage& image);
-int yuvToRgbInteger(const YuvImage& image, const Bitmap& bitmap);  // 8-bit to Rgba, opaque
+int rgbToYuvInteger(Bitmap bitmap, YuvImage image);
+int yuvToRgbInteger(YuvImage image, Bitmap bitmap);  // 8-bit to Rgba, opaque
 
 }  // namespace jov
