@@ -231,24 +231,30 @@ public:
 class Client : public AlgoClient {
 public:
     ~Client() override { control().note("client.gone"); }
-    int init(PictralData*, VYNCapMode, std::map<std::string, unsigned>*) override { return answer("client.init"); }
+    int init(PictralData* record, VYNCapMode, std::map<std::string, unsigned>*) override {
+        return answer("client.init", record);
+    }
     int onPreviewDecision(decisionResult_info_t* result, const void* metadata, decisionInput_info_t* input) override {
         const int given = answer("client.previewDecision");
         return control().decide ? control().decide(result, metadata, input) : given;
     }
-    int onStartCapture(PictralData*) override { return answer("client.startCapture"); }
+    int onStartCapture(PictralData* record) override { return answer("client.startCapture", record); }
     int beforeCapture(VYNParamsHolder*) override { return answer("client.beforeCapture"); }
-    int onAfterCapture(PictralData*) override { return answer("client.afterCapture"); }
-    int beforeProcess(PictralData*) override { return answer("client.beforeProcess"); }
-    int afterProcess(PictralData*) override { return answer("client.afterProcess"); }
-    int remapInputImages(PictralData*) override { return answer("client.remapInputImages"); }
+    int onAfterCapture(PictralData* record) override { return answer("client.afterCapture", record); }
+    int beforeProcess(PictralData* record) override { return answer("client.beforeProcess", record); }
+    int afterProcess(PictralData* record) override { return answer("client.afterProcess", record); }
+    int remapInputImages(PictralData* record) override { return answer("client.remapInputImages", record); }
     int prepareCapture(VYNParamsHolder*) override { return answer("client.prepareCapture"); }
-    bool needSendFrameToAlgo(PictralData*) override { return control().sendFramesAhead; }
+    bool needSendFrameToAlgo(PictralData* record) override {
+        if (control().seeRecord) control().seeRecord("client.needSendFrameToAlgo", record);
+        return control().sendFramesAhead;
+    }
     int deinit(const std::vector<params_key_value_t>&) override { return answer("client.deinit"); }
 
 private:
-    static int answer(const std::string& call) {
+    static int answer(const std::string& call, PictralData* record = nullptr) {
         control().note(call);
+        if (record && control().seeRecord) control().seeRecord(call, record);
         const auto found = control().clientResults.find(call);
         return found == control().clientResults.end() ? 0 : found->second;
     }
@@ -341,3 +347,9 @@ PICTRAL_COMPANION_API void getEachSubAlgoUninit(std::map<std::string, Func>* byN
     }
 }
 PICTRAL_COMPANION_API int checkSubAlgoUnique() { return 0; }
+
+PICTRAL_COMPANION_API int afterProcess(PictralData* data) { return control().findText ? control().findText(data) : -1; }
+PICTRAL_COMPANION_API int joinJpeg(callback_data_t* main, callback_data_t* text, float corners[8], int,
+                                   AHardwareBuffer* out) {
+    return control().joinText ? control().joinText(main, text, corners, out) : -1;
+}

@@ -17,6 +17,7 @@ ZOLTLoad* ZOLTLoad::mZOLTLoad = nullptr;
 bool ZOLTLoad::mIsSkelLoaded = false;
 int32_t ZOLTLoad::mCountLoadSkel = 0;
 bool ZOLTLoad::mUnloadPending = false;
+entries::UInitSkelNoPermanent* ZOLTLoad::mUnload = nullptr;
 std::chrono::steady_clock::time_point ZOLTLoad::mUnloadAt;
 
 namespace {
@@ -53,7 +54,6 @@ ZOLTLoad::ZOLTLoad(std::string directory) {
 
 ZOLTLoad::~ZOLTLoad() {
     joinIfStarted(mInitThread);
-    joinIfStarted(mUnloadThread);
     if (mLibHandle) dlclose(mLibHandle);
 }
 
@@ -108,19 +108,17 @@ int ZOLTLoad::UnLoadSkel() {
     VYN_LOGI(ALGO_INTERFACE, "skelway start wait mCountLoadSkel %d", mCountLoadSkel);
     --mCountLoadSkel;
     mUnloadAt = std::chrono::steady_clock::now() + kUnloadDelay;
+    vynFindEntry(mLibHandle, "UInitSkelNoPermanent", mUnload);
     if (mUnloadPending) return 0;  // the thread waits on for the new time
-    joinIfStarted(mUnloadThread);  // it has ended: it gives up the mutex last
-    const auto run = [](void* loader) -> void* {
-        static_cast<ZOLTLoad*>(loader)->unloadWhenIdle();
-        return nullptr;
-    };
-    const int ret = pthread_create(&mUnloadThread, nullptr, run, this);
+    pthread_t thread;
+    const int ret = pthread_create(&thread, nullptr, unloadWhenIdle, nullptr);
+    if (ret == 0) pthread_detach(thread);
     mUnloadPending = ret == 0;
-    if (ret != 0) mUnloadThread = 0;
     return ret;
 }
 
-void ZOLTLoad::unloadWhenIdle() {
+// The runtime stays mapped, whatever becomes of the loader.
+void* ZOLTLoad::unloadWhenIdle(void*) {
     VYN_LOGI(ALGO_INTERFACE, "skelway unLoadThread");
     std::unique_lock lock(mMutex);
     while (mCountLoadSkel <= 0 && std::chrono::steady_clock::now() < mUnloadAt) {
@@ -131,18 +129,18 @@ void ZOLTLoad::unloadWhenIdle() {
     VYN_LOGI(ALGO_INTERFACE, "skelway start wait mCountLoadSkel %d", mCountLoadSkel);
     if (mCountLoadSkel > 0) {
         VYN_LOGI(ALGO_INTERFACE, "skelway not need to unload");
-        return;
+        return nullptr;
     }
     VYN_LOGI(ALGO_INTERFACE, "skelway start wait end ");
-    entries::UInitSkelNoPermanent* uninit;
-    if (!vynFindEntry(mLibHandle, "UInitSkelNoPermanent", uninit)) {
+    if (!mUnload) {
         VYN_LOGE(ALGO_INTERFACE, "skelway UInitSkelNoPermanent is not found!\n");
-    } else if (uninit() != 0) {
+    } else if (mUnload() != 0) {
         VYN_LOGE(ALGO_INTERFACE, "skelway UInitSkelNoPermanent fail\n");
     } else {
         VYN_LOGI(ALGO_INTERFACE, "skelway unload skel successfull!");
         mIsSkelLoaded = false;
     }
+    return nullptr;
 }
 
 void ZOLTLoad::incCountLoadSkel() {

@@ -49,19 +49,19 @@ public:
 
 private:
     int loadSkelLocked();
-    void unloadWhenIdle();
+    static void* unloadWhenIdle(void*);
 
     void* mLibHandle = nullptr;
     void* mSkelHandle = nullptr;
     pthread_t mInitThread = 0;
-    pthread_t mUnloadThread = 0;
 
-    static std::mutex mMutex;  // over all below and the unload thread
+    static std::mutex mMutex;                   // over all below and the unload thread
     static std::condition_variable& mUserCame;  // lives on: the thread may wait while the process ends
     static ZOLTLoad* mZOLTLoad;
     static bool mIsSkelLoaded;
     static int32_t mCountLoadSkel;
-    static bool mUnloadPending;
+    static bool mUnloadPending;  // its thread waits
+    static entries::UInitSkelNoPermanent* mUnload;
     static std::chrono::steady_clock::time_point mUnloadAt;
 };
 

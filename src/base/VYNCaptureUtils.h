@@ -65,6 +65,8 @@ int getImageBufferDesc(PictralData* data, VynBufferDesc& desc, int i);
 void updateToRealBufSize(PictralData* data, VynBufferDesc& desc);
 void updateToRealBufSize(PictralData* data, int& width, int& height);
 int doYuvCrop(AHardwareBuffer** image, const VYNRECT& rect);
+// A client's block may be shorter than its numbers say: the rest of the copy is zeros. Null for null and no size.
+void* copyTracedBlock(const void* source, int64_t size);
 void copySloganComponent(const slogan_info_t& src, slogan_info_t& dst);  // copies of all three blocks
 void releaseSloganBlocks(slogan_info_v& watermark);                      // frees them and empties the description
 
@@ -76,6 +78,7 @@ using android::algoStrToEnum;
 using android::algoTypeToString;
 using android::convertAsdResult;
 using android::copySloganComponent;
+using android::copyTracedBlock;
 using android::dataType2String;
 using android::doYuvCrop;
 using android::funcType2String;

@@ -16,6 +16,8 @@ int VYNSimulation::headState() {
 // No capture is recorded or replayed yet: there is never an instance.
 void VYNSimulation::simulationInit(const KV&, PreviewResultFunc, int, KV) {}
 void VYNSimulation::simulationDestroyInstance(int) {}
+std::string VYNSimulation::recordingOf(int64_t) { return ""; }
+void VYNSimulation::endRecordingOf(int64_t) {}
 void VYNSimulation::simulationStartCapture(KV&) {}
 void VYNSimulation::simulationAddFrameBuff(std::vector<image_info_t>&, KV&) {}
 void VYNSimulation::simulationProcessImages(std::vector<image_info_t>&, KV&) {}

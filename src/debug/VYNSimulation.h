@@ -21,6 +21,8 @@ public:
 
     static void simulationInit(const KV& params, PreviewResultFunc previewResult, int state, KV vendorTags);
     static void simulationDestroyInstance(int state);
+    static std::string recordingOf(int64_t identity);  // the one that waits for this capture's picture; "": none
+    static void endRecordingOf(int64_t identity);
     void simulationStartCapture(KV& params);
     void simulationAddFrameBuff(std::vector<image_info_t>& frames, KV& params);
     void simulationProcessImages(std::vector<image_info_t>& frames, KV& params);

@@ -22,6 +22,7 @@ int ImplicitWaterMark::loadLibrary() { return -1; }
 int ImplicitWaterMark::unloadLibrary() { return 0; }
 int ImplicitWaterMark::addWarkMark(PictralData*, int) { return -1; }
 
+float VYNUltraHdr::edrScaleCalculator(LocalHDRData*) { return 1.0f; }
 int VYNUltraHdr::uhdrLoadLibrary() { return -1; }
 int VYNUltraHdr::uhdrUnloadLibrary() { return 0; }
 int VYNUltraHdr::jpegrCodec(PictralData*, void*, VYNBuffer*, int) { return -1; }

@@ -66,4 +66,10 @@ private:
 };
 
 }  // namespace android
+using android::appendAnswer;
+using android::DecisionAnswer;
+using android::DecisionDump;
+using android::DecisionRow;
+using android::decisionRows;
 using android::PreviewDecisionInput;
+using android::resetDecision;

@@ -58,6 +58,7 @@ int VYNCaptureManager::processBitmap(buffer_info_t& bitmap, const KV& params, vo
     std::vector<std::string> names = splitNames(withoutBrackets(record->param("capture_algo_list")));
     takeAlgos(*record, names, "", [](int, AlgoType, int) { return std::string(); });
 
+    if (record->algoFlag.empty()) return 0;
     if (const int error = m_algoInterface->pictral(record.get()); error != 0) {
         VYN_LOGE(LOGIC, "the algorithms failed: %d", error);
         return -1;

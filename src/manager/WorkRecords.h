@@ -52,4 +52,17 @@ T* getAddress(const PictralData& record, const std::string& key) {
 std::string formatText(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 }  // namespace android
+using android::captureModeOf;
+using android::formatText;
+using android::getAddress;
+using android::isDeferred;
+using android::limitMetaIndex;
+using android::makeRecord;
 using android::RecordPtr;
+using android::setAddress;
+using android::splitNames;
+using android::takeAlgos;
+using android::takeCameraIds;
+using android::takeFrameFields;
+using android::takeIdentity;
+using android::takeParams;

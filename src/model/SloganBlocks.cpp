@@ -13,36 +13,35 @@
 namespace android {
 namespace {
 
-// The block may be shorter than the element's numbers say, since a client filled it: the rest is zeros.
-void* copyBlock(void* source, int64_t size) {
-    if (!source || size <= 0) return nullptr;
-    void* copy = VYN_MALLOC(size);
-    if (!copy) return nullptr;
-    const size_t known = std::min<size_t>(size, malloc_usable_size(source));
-    memcpy(copy, source, known);
-    memset(static_cast<char*>(copy) + known, 0, size - known);
-    return copy;
-}
-
 struct NamedCopy {
     void *source, *copy;
 };
 
 NamedCopy copyNamedBlock(KV& params, const char* key, int64_t size) {
     void* source = reinterpret_cast<void*>(VYNParamsHolder::get<long>(params, key, 0));
-    void* copy = copyBlock(source, size);
+    void* copy = copyTracedBlock(source, size);
     VYNParamsHolder::set(params, key, reinterpret_cast<long>(copy));
     return {source, copy};
 }
 
 }  // namespace
 
+void* copyTracedBlock(const void* source, int64_t size) {
+    if (!source || size <= 0) return nullptr;
+    void* copy = VYN_MALLOC(size);
+    if (!copy) return nullptr;
+    const size_t known = std::min<size_t>(size, malloc_usable_size(const_cast<void*>(source)));
+    memcpy(copy, source, known);
+    memset(static_cast<char*>(copy) + known, 0, size - known);
+    return copy;
+}
+
 void copySloganComponent(const slogan_info_t& src, slogan_info_t& dst) {
     dst = src;
     const int64_t pixels = int64_t{src.sloganHeight} * src.sloganWidth;
     const auto elementsSize = VYNParamsHolder::get<int64_t>(src.reserveValue, "watermark_elements_len", 0);
 
-    dst.sloganAddr = copyBlock(src.sloganAddr, pixels * 5 / 2);
+    dst.sloganAddr = copyTracedBlock(src.sloganAddr, pixels * 5 / 2);
     const NamedCopy bitmap = copyNamedBlock(dst.reserveValue, "waterwarkbmpobj", pixels * 4);
     const NamedCopy elements = copyNamedBlock(dst.reserveValue, "watermark_elements", elementsSize);
     VYN_LOGI(LOGIC, "src slogan bitmap addr %p, new slogan bitmap addr %p", bitmap.source, bitmap.copy);

@@ -34,6 +34,8 @@ protected:
         control.forgetCalls();
     }
 
+    ~AlgoTest() override { algos.reset(); }  // still sends messages
+
     void makeInterface(bool withRefFrame = false) {
         algos = std::make_unique<AlgoInterface>(nullptr, onData, testalgos::library(), withRefFrame);
         algos->reset();
@@ -76,7 +78,6 @@ protected:
     std::unique_ptr<AlgoInterface> algos;
     std::function<void(int type)> inCallback;
 
-private:
     static void onData(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
         {
             std::lock_guard lock(ownInstance->mMutex);
@@ -85,6 +86,7 @@ private:
         if (ownInstance->inCallback) ownInstance->inCallback(type);
     }
 
+private:
     static inline AlgoTest* ownInstance = nullptr;
     std::mutex mMutex;  // over mMessages
     std::vector<Message> mMessages;

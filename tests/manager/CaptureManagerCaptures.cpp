@@ -1,0 +1,195 @@
+// Whole captures: what the client gets for them, and that every buffer goes back.
+
+#include "CaptureManagerTest.h"
+
+#include <atomic>
+#include <functional>
+#include <thread>
+
+namespace {
+
+using testing::ElementsAre;
+
+class Captures : public CaptureManagerTest {
+protected:
+    Captures() {
+        create();
+        init();
+    }
+};
+
+TEST_F(Captures, EndWithOneResultAndWithoutTheirBuffers) {
+    const struct {
+        const char* name;
+        const char* algos;
+        const char* mode;
+        bool ahead;
+    } cases[] = {
+        {"frames go to the algorithms one by one", "vyn_algo_mfll", "common", false},
+        {"frames wait for the end", "vyn_algo_hybridraw", "common", false},
+        {"a serial mode", "vyn_algo_mfll", "professional", false},
+    };
+    const size_t before = standin::liveBuffers();
+    size_t expected = 0;
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        const int64_t identity = 100 + static_cast<int64_t>(++expected);
+        take(capture(identity, {{"capture_algo_list", each.algos}, {"capture_mode", each.mode}}));
+        ASSERT_TRUE(waitForEnds(expected));
+        EXPECT_EQ(ends().back(), (Message{kResult, identity}));
+    }
+    manager.reset();
+    EXPECT_EQ(ends().size(), expected);
+    EXPECT_EQ(standin::liveBuffers(), before);
+}
+
+TEST_F(Captures, ThatWereNotEndedAreCancelledByTheNextStartAndByTheEnd) {
+    const size_t before = standin::liveBuffers();
+    ASSERT_EQ(manager->startCapture(capture(1), 0), 0);
+    ASSERT_EQ(add(capture(1), frame(1)), 0);
+    take(capture(2));
+    ASSERT_TRUE(waitForEnds(2));
+    ASSERT_EQ(manager->startCapture(capture(3), 0), 0);
+    ASSERT_EQ(add(capture(3), frame(1)), 0);
+    manager.reset();
+    EXPECT_THAT(ends(), testing::UnorderedElementsAre(Message{kReleaseImages, 1}, Message{kResult, 2},
+                                                      Message{kReleaseImages, 3}));
+    EXPECT_EQ(standin::liveBuffers(), before);
+}
+
+// Stored captures are processed beside the live ones.
+TEST_F(CaptureManagerTest, FastCapturesAllEndOnce) {
+    standin::Phone phone;
+    configure(phone,
+              R"("com.kelmar.camera.feature.capture_defer.algo.parallel.support": {"type": "int", "value": [1]})");
+    create();
+    init();
+    const size_t before = standin::liveBuffers();
+    ProcessDataResult preview;
+    const KV stored{{"capture_job_type", "1"},
+                    {"preview_result_data_ptr", std::to_string(reinterpret_cast<intptr_t>(&preview))}};
+    std::vector<Message> expected;
+    for (int64_t identity = 1; identity <= 40; ++identity) {
+        take(capture(identity, identity % 3 == 0 ? stored : KV()));
+        expected.push_back({kResult, identity});
+    }
+    ASSERT_TRUE(waitForEnds(expected.size()));
+    manager.reset();
+    EXPECT_THAT(ends(), testing::UnorderedElementsAreArray(expected));
+    EXPECT_EQ(standin::liveBuffers(), before);
+}
+
+TEST_F(Captures, RefuseWhatDoesNotBelongToThem) {
+    const size_t before = standin::liveBuffers();
+    const KV params = capture(5, {{"capture_request_num", "24"}});
+    EXPECT_EQ(add(params, frame(1)), -1) << "no capture was started";
+    EXPECT_EQ(request(params), -1);
+    EXPECT_EQ(manager->cancelProcess(params, {}), 0) << "nothing to cancel";
+
+    ASSERT_EQ(manager->startCapture(params, 0), 0);
+    EXPECT_EQ(manager->addFrameBuff(params, {}), -1);
+    image_info_t pair[] = {frame(1), frame(2)};
+    EXPECT_EQ(manager->addFrameBuff(params, {pair[0], pair[1]}), -1);
+    for (auto& image : pair) release(image);
+    EXPECT_EQ(add(capture(5, {{"capture_algo_list", ""}}), frame(1)), -1);
+    for (int i = 1; i <= 24; ++i) ASSERT_EQ(add(params, frame(i)), 0);
+    EXPECT_EQ(add(params, frame(25)), -1) << "no slot is left";
+
+    slogan_info_v watermark;
+    EXPECT_EQ(manager->processImages(params, {}, {}, watermark, 0), -1);
+    EXPECT_EQ(manager->cancelProcess({{"identity", "4"}}, {}), -1) << "of an earlier capture";
+    EXPECT_EQ(manager->cancelProcess({}, {}), 0);
+    ASSERT_TRUE(waitForEnds(1));
+    EXPECT_EQ(add(params, frame(26)), -1) << "the camera goes on after the cancel";
+    manager.reset();
+    EXPECT_THAT(ends(), ElementsAre(Message{kReleaseImages, 5}));
+    EXPECT_EQ(standin::liveBuffers(), before);
+}
+
+// The algorithm takes its time to choose the base frame, the client goes on.
+TEST_F(Captures, OfTheNextStartWaitForTheirOwnEnd) {
+    std::atomic<PictralData*> pending{nullptr};
+    void (*done)(PictralData*) = nullptr;
+    auto& control = testalgos::control();
+    control.preprocess = [&](PictralData* data, void (*callback)(PictralData*)) {
+        if (data->identity != 1) {
+            callback(data);
+        } else {
+            done = callback;
+            pending = data;
+        }
+        return 0;
+    };
+    control.offered[testalgos::PREPROCESS][ALGO_TYPE_MFLL] = true;
+    create();
+    init({{"capture_mode", "professional"}, {"capture_algo_list", "vyn_algo_mfll"}});
+    const KV serial{{"capture_mode", "professional"}, {"is_vyn_parallel_mode", "0"}, {"quick_jpeg", "1"}};
+    while (!manager->isIdle()) std::this_thread::yield();
+
+    take(capture(1, serial));
+    ASSERT_NE(pending, nullptr);
+    const KV second = capture(2, serial);
+    ASSERT_EQ(manager->startCapture(second, 0), 0);
+    ASSERT_EQ(add(second, frame(1)), 0);
+    manager->stop(0, {});  // must not lose its wake-up while it is held back
+    EXPECT_TRUE(ends().empty());
+
+    std::thread([&] { done(pending); }).join();
+    ASSERT_TRUE(waitForEnds(1));
+    EXPECT_EQ(ends().back(), (Message{kResult, 1}));
+    ASSERT_EQ(add(second, frame(2)), 0);
+    ASSERT_EQ(request(second), 0);
+    manager.reset();
+    EXPECT_THAT(ends(), ElementsAre(Message{kResult, 1}, Message{kResult, 2}));
+    control.preprocess = nullptr;
+}
+
+// Algorithms know the client object by its address.
+TEST_F(Captures, KeepTheirClientObjectThroughAModeSwitch) {
+    auto& control = testalgos::control();
+    while (!manager->isIdle()) std::this_thread::yield();
+    ASSERT_EQ(manager->startCapture(capture(1), 0), 0);
+    control.forgetCalls();
+    std::vector<std::string> goneBefore{"not asked"};
+    control.seeRecord = [&](const std::string& call, PictralData*) {
+        if (call == "client.afterProcess") goneBefore = control.calls({"client.gone"});
+    };
+    init({{"capture_mode", "portrait"}});
+    ASSERT_EQ(add(capture(1), frame(1)), 0);
+    ASSERT_EQ(request(capture(1)), 0);
+    ASSERT_TRUE(control.waitForCall("client.gone")) << "it must go before the next initialisation";
+    EXPECT_TRUE(goneBefore.empty());
+}
+
+TEST_F(Captures, CountTheClientsBuffersWhileTheyLast) {
+    int held = -1;
+    testalgos::control().seeRecord = [&](const std::string& call, PictralData*) {
+        if (call == "client.beforeProcess") held = manager->getHoldBuffers(7);
+    };
+    take(capture(1));
+    ASSERT_TRUE(waitForEnds(1));
+    ASSERT_TRUE(testalgos::control().waitForCall("client.afterProcess"));
+    EXPECT_EQ(held, 2);
+    EXPECT_EQ(manager->getHoldBuffers(7), 0);
+    runtime_info_t info;
+    EXPECT_EQ(manager->getRuntimeInfo(info), 0);
+    EXPECT_EQ(info.mInputMemSize, 0);
+}
+
+// The governor learns from its emptied list that the algorithms go.
+TEST_F(Captures, LetDeferredTeardownsWaitForTheirTimer) {
+    standin::property("vendor.kelmar.debug.uninit.delay.time", "1");
+    take(capture(1));
+    ASSERT_TRUE(testalgos::control().waitForCall("client.afterProcess"));
+    std::mutex mutex;
+    KV list{{"capture_mode", "common"}, {"camera_id", "0"}, {"init_for_defer_job", "1"}};
+    manager->deinit(list, true, &mutex);
+    EXPECT_NE(manager->popDeinitParams(), nullptr);
+    for (int i = 0; i < 200 && manager->popDeinitParams(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(manager->popDeinitParams(), nullptr);
+    const std::lock_guard lock(mutex);
+    EXPECT_TRUE(list.empty());
+}
+
+}  // namespace
