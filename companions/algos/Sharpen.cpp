@@ -11,7 +11,7 @@ namespace {
 
 constexpr float kBell[] = {0.2042f, 0.1802f, 0.1238f, 0.0663f, 0.0276f};  // of a spread of two pixels, from its middle
 constexpr int kMargin = std::size(kBell) - 1;
-constexpr float kStrength = 1.2f;   // how much of the detail is added
+constexpr float kStrength = 1.5f;   // how much of the detail is added
 constexpr float kOvershoot = 0.1f;  // beyond the neighbours, as part of their contrast
 
 struct Lines {
@@ -56,7 +56,7 @@ void sharpenRow(const FloatImage& source, int y, float noise, Lines& lines, floa
 }  // namespace
 
 void sharpen(const Picture& picture) {
-    constexpr float kSurelyDetail = 9;  // times the variance
+    constexpr float kSurelyDetail = 6;  // times the variance
     const Plane& luma = picture.planes[0];
     const FloatImage source(luma, kMargin);
     const Noise noise(luma);
