@@ -21,6 +21,7 @@ public:
     static const char* getPreviewDumpPath() { return mPreviewDumpPath; }
     static int setDumpFlag(const std::vector<int32_t>& ids, int32_t previewOrCapture);
 
+    static const char* fileExtension(uint32_t format);  // "yuv", "y" or "raw", by pixel format
     static void dumpImage(const char* path, const void* data, size_t size);
     static void dumpTxT(const char* path, const char* text, size_t size);
     static void dumpBitmap(const char* path, const void* pixels, int32_t width, int32_t height);
