@@ -6,13 +6,13 @@
 
 namespace android {
 
-// Cuts the rectangle to an image of this size; false when nothing is left of it.
-inline bool clipRect(VYNRECT& rect, uint32_t width, uint32_t height) {
-    if (rect.left >= width || rect.top >= height) return false;
-    rect.width = std::min(rect.width, width - rect.left);
-    rect.height = std::min(rect.height, height - rect.top);
-    return rect.width > 0 && rect.height > 0;
+// What of the rectangle lies in an image of this size; the width or the height is 0 when nothing does.
+inline VYNRECT clipped(const VYNRECT& rect, uint32_t width, uint32_t height) {
+    auto length = [](uint32_t start, uint32_t length, uint32_t size) {
+        return start < size ? std::min(length, size - start) : 0;
+    };
+    return {rect.left, rect.top, length(rect.left, rect.width, width), length(rect.top, rect.height, height)};
 }
 
 }  // namespace android
-using android::clipRect;
+using android::clipped;

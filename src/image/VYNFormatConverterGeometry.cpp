@@ -21,9 +21,8 @@ constexpr uint32_t kRgb888 = 3;
 int VYNFormatConverter::scale(const buffer_info_t& in, const buffer_info_t& out, VYNRECT* crop) {
     const AutoTimeCalculater timer("VYNFormatConverter::scale", 0, 0);
     if (!in.data || in.format != kRgb888 || !out.data || out.format != kRgb888) return -1;
-    VYNRECT source{0, 0, in.width, in.height};
-    if (crop) source = *crop;
-    if (crop && !clipRect(source, in.width, in.height)) return -1;
+    const VYNRECT source = clipped(crop ? *crop : VYNRECT{0, 0, in.width, in.height}, in.width, in.height);
+    if (crop && (source.width == 0 || source.height == 0)) return -1;
     const int stride = in.stride ? in.stride : 3 * in.width;
     const auto* pixels =
         static_cast<const uint8_t*>(in.data) + ptrdiff_t{stride} * source.top + size_t{3} * source.left;

@@ -74,7 +74,8 @@ struct Source {
 // column is left out.
 bool cropPairs(const VynBufferPlanes& in, VYNRECT crop, int sampleBytes, Source& source) {
     const uint32_t firstPair = (crop.left + 1) / 2, pairs = (in.width + 1) / 2;
-    if (firstPair + (crop.width + 1) / 2 > pairs && --crop.width == 0) return false;
+    if (firstPair + (crop.width + 1) / 2 > pairs) --crop.width;
+    if (crop.width == 0) return false;
     const size_t chromaTop = crop.top / 2;
     source = {{in.planes[0].data + size_t{crop.top} * in.planes[0].rowStride + size_t{crop.left} * sampleBytes,
                in.planes[1].data + chromaTop * in.planes[1].rowStride + size_t{2} * firstPair * sampleBytes},
@@ -154,8 +155,8 @@ int scaleTenBitTo8(const VynBufferPlanes& in, const VYNRECT& crop, const VynBuff
 int VYNFormatConverter::scale(VynBufferPlanes& in, VynBufferPlanes& out, VYNRECT* crop, bool flag) {
     const AutoTimeCalculater timer("VYNFormatConverter::scale", 20, 0);
     if (!yuvLibraryIsOpen()) return -1;
-    VYNRECT part = crop ? *crop : VYNRECT{0, 0, in.width, in.height};
-    if (!hasPlanes(in, 2) || !clipRect(part, in.width, in.height)) return -1;
+    const VYNRECT part = clipped(crop ? *crop : VYNRECT{0, 0, in.width, in.height}, in.width, in.height);
+    if (!hasPlanes(in, 2) || part.width == 0 || part.height == 0) return -1;
     switch (in.format) {
         case kNv21:
         case kNv12:
