@@ -101,6 +101,8 @@ TEST(Algorithms, WhatMovesLeavesNoGhost) {
 
         const Pixels merged(record->vynInputBuff[0].imageBuffer);
         const Scene scene = withBall(80, 240, onlyColour);
+        EXPECT_LT(deviationOf({65, 225, 95, 255}, [&](int x, int y) { return merged.luma(x, y); }), 0.6f * kNoise)
+            << "what only one frame shows is cleaned, too";
         for (int i = 0; i < 6; ++i) {
             SCOPED_TRACE(i);
             const int x = 80 + 80 * i;
