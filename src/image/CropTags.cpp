@@ -106,6 +106,11 @@ bool cropToComposition(const PictralData& data, CropEdges& crop) {
     return true;
 }
 
+float zoomRatio(const PictralData& data) {
+    const auto ratio = float(data.param<double>("zoom_ratio", 1.0));
+    return ratio > 0 ? ratio : 1;
+}
+
 VynBufferDesc inputDesc(const PictralData& data, int index) {
     VynBufferDesc desc;
     if (index >= 0 && index < kMaxInputFrames) camVynBufferDesc(data.vynInputBuff[index].imageBuffer, &desc);

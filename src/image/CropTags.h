@@ -68,6 +68,8 @@ bool readSnapshotSize(const camera_metadata* metadata, const VYNVendorTagMap& ta
 // Cuts the crop to the part that the application's composition names; false when it names none.
 bool cropToComposition(const PictralData& data, CropEdges& crop);
 
+float zoomRatio(const PictralData& data);  // 1 unless it is above 0
+
 // The image of an input; all zero for an input without one.
 VynBufferDesc inputDesc(const PictralData& data, int index);
 camera_metadata* logicMetadataOf(const PictralData& data, int index);

@@ -1,4 +1,5 @@
 #include "base/AutoTimeCalculater.h"
+#include "image/ClipRect.h"
 #include "image/RawFormats.h"
 #include "image/kernel/Bilinear15.h"
 #include "model/PixelFormats.h"
@@ -15,14 +16,6 @@ namespace {
 
 // Records without a stride, or with one that is too short, describe packed rows.
 int64_t strideOf(uint32_t stride, int64_t rowBytes) { return std::max<int64_t>(stride, rowBytes); }
-
-// What of the rectangle lies in the image.
-VYNRECT clipped(const VYNRECT& rect, uint32_t width, uint32_t height) {
-    auto length = [](uint32_t start, uint32_t length, uint32_t size) {
-        return start < size ? std::min(length, size - start) : 0;
-    };
-    return {rect.left, rect.top, length(rect.left, rect.width, width), length(rect.top, rect.height, height)};
-}
 
 bool mapPixels(RawImage& image) {
     if (image.data) return true;

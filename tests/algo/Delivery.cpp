@@ -227,6 +227,14 @@ TEST_F(Delivery, EachOfSeveralPicturesHasItsResult) {
     EXPECT_EQ("jpeg", textOf(messages(0).back().results[0], "defer_picture_format"));
 }
 
+TEST_F(Delivery, SideBlocksEndWithTheResult) {
+    void* const block = VYN_MALLOC(64);
+    const auto record = photo(
+        {{"watermark.device.addr", std::to_string(reinterpret_cast<int64_t>(block))}, {"watermark.device.size", "64"}});
+    process(*record);
+    EXPECT_EQ("", record->param("watermark.device.addr")) << "nobody must free it again";
+}
+
 TEST_F(Delivery, ADebugFrameHasAShortResult) {
     const auto record = photo({{"flash_status", "1"}});
     algos->debug3ASyncPost(record.get());

@@ -15,7 +15,6 @@
 #include <chrono>
 #include <csignal>
 #include <cstdio>
-#include <fstream>
 #include <future>
 #include <set>
 #include <thread>
@@ -293,19 +292,18 @@ TEST_F(Frames, BeyondTheLastSlotAreReported) {
 
 // Those that fit no recorded frame stay.
 TEST_F(Frames, GiveWayToRecordedOnes) {
-    const std::string folder = testing::TempDir() + "recorded_" + std::to_string(getpid()) + "_";
+    const std::string folder = "/data/recorded/";
     snprintf(VYNDump::mDumpPath, sizeof(VYNDump::mDumpPath), "%s", folder.c_str());
     standin::property("persist.vendor.camera.capture.debug.mode", "2");
     bind();
 
     const auto sample = command();
-    std::string image;
     {
         const PlaneLock lock(addFrame(*sample, 1).imageBuffer, kLockRead);
         const VynBufferPlane& plane = lock.planes.planes[0];
-        image = folder + "IMG_" + std::to_string(plane.rowStride) + "x" + std::to_string(plane.scanline) +
-                "_role_0_index_0.yuv";
-        std::ofstream(image) << std::string(lock.planes.size, 'r');
+        const std::string image = folder + "IMG_" + std::to_string(plane.rowStride) + "x" +
+                                  std::to_string(plane.scanline) + "_role_0_index_0.yuv";
+        phone.file(image.c_str(), std::string(lock.planes.size, 'r'));
     }
     const std::string metadata = folder + "META_role_0_index_0.bin";
     camera_metadata* const recorded = allocate_camera_metadata(1, 8);
@@ -324,8 +322,6 @@ TEST_F(Frames, GiveWayToRecordedOnes) {
         EXPECT_EQ(VYNMetadata::getValue(copy.logicMetadata[i], ANDROID_SENSOR_SENSITIVITY, 0), i == 0 ? iso : 0);
     }
     EXPECT_TRUE(end());
-    unlink(image.c_str());
-    unlink(metadata.c_str());
 }
 
 // ---- serial modes
