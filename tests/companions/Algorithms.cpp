@@ -9,8 +9,10 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <standin.h>
+#include <system/camera_metadata.h>
 
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <string>
 #include <vector>
@@ -101,6 +103,8 @@ TEST(Algorithms, WhatMovesLeavesNoGhost) {
 
         const Pixels merged(record->vynInputBuff[0].imageBuffer);
         const Scene scene = withBall(80, 240, onlyColour);
+        EXPECT_LT(deviationOf({65, 225, 95, 255}, [&](int x, int y) { return merged.luma(x, y); }), 0.6f * kNoise)
+            << "what only one frame shows is cleaned, too";
         for (int i = 0; i < 6; ++i) {
             SCOPED_TRACE(i);
             const int x = 80 + 80 * i;
@@ -191,6 +195,103 @@ TEST(Algorithms, SharpeningMakesEdgesSteepWithoutHalos) {
     EXPECT_LT(noiseOf(Pixels(image)), 1.25f * noise);
 }
 
+TEST(Algorithms, RawImagesAreDeveloped) {
+    // Grey as a camera sees it, in steps; the last field is red.
+    const auto mosaic = [](int x, int y) {
+        const float light = 64 + 100.f * (x / 64 + 1);
+        if (x >= 192) return y % 2 == 0 && x % 2 == 0 ? 400 : 80;
+        const bool isRed = y % 2 == 0 && x % 2 == 0, isBlue = y % 2 == 1 && x % 2 == 1;
+        return static_cast<int>(isRed ? 64 + (light - 64) / 2 : isBlue ? 64 + (light - 64) / 1.8f : light);
+    };
+    for (const bool wantsFile : {false, true}) {
+        AHardwareBuffer* const raw = newImage(kRaw16, 256, 64);
+        {
+            const PlaneLock lock(raw, kLockReadWrite);
+            for (int y = 0; y < 64; ++y)
+                for (int x = 0; x < 256; ++x)
+                    reinterpret_cast<uint16_t*>(lock.planes.planes[0].data + y * lock.planes.planes[0].rowStride)[x] =
+                        mosaic(x, y);
+        }
+        auto record = recordOf({raw});
+        record->pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
+        if (wantsFile) record->pParamsHolder->set("dng_fd", 5);
+        ASSERT_EQ(words(ALGO_TYPE_RAW2YUV).process(record.get()), 0);
+        EXPECT_EQ(record->rawImage ? record->rawImage->buffer : nullptr, wantsFile ? raw : nullptr);
+
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        for (int field = 0; field < 3; ++field) {
+            const int x = field * 64 + 32;
+            if (field > 0) EXPECT_GT(picture.luma(x, 32), picture.luma(x - 64, 32) + 20);
+            EXPECT_NEAR(picture.luma(x, 32), picture.luma(x + 1, 33), 1) << "no trace of the mosaic";
+            for (const int i : {0, 1}) EXPECT_NEAR(picture.chroma(i, x / 2, 16), 128, 2);
+        }
+        EXPECT_GT(picture.chroma(0, 112, 16), 180);
+        EXPECT_LT(picture.chroma(1, 112, 16), 115);
+    }
+    auto picture = recordOf({draw(stillScene, 0)});
+    AHardwareBuffer* const image = picture->vynInputBuff[0].imageBuffer;
+    EXPECT_EQ(words(ALGO_TYPE_PRE_RAW2YUV).process(picture.get()), 0);
+    EXPECT_EQ(picture->vynInputBuff[0].imageBuffer, image);
+}
+
+// A white sign, half as wide as the picture is shown, a tenth from the left and from below.
+TEST(Algorithms, WatermarksStandUprightAtTheirPlace) {
+    for (const int orientation : {0, 90, 180, 270}) {
+        SCOPED_TRACE(orientation);
+        auto record = recordOf({newImage(kNv21, 200, 100)});
+        {
+            const PlaneLock lock(record->vynInputBuff[0].imageBuffer, kLockReadWrite);
+            memset(lock.planes.planes[0].data, 50, lock.planes.size);
+        }
+        camera_metadata* const metadata = allocate_camera_metadata(1, 16);
+        add_camera_metadata_entry(metadata, ANDROID_JPEG_ORIENTATION, &orientation, 1);
+        record->logicMetadata[0] = metadata;
+        std::vector<uint8_t> bitmap(500 * 100 * 4, 255);
+        slogan_info_t& sign = record->sloganInfo.sloganInfos[0];
+        sign.refWidth = 1000;
+        sign.sloganWidth = 500;
+        sign.sloganHeight = 100;
+        sign.reserveValue = {{"waterwarkbmpobj", std::to_string(reinterpret_cast<uintptr_t>(bitmap.data()))},
+                             {"watermark_border_x", "100"},
+                             {"watermark_border_Y", "100"}};
+        ASSERT_EQ(words(ALGO_TYPE_WATERMARK).process(record.get()), 0);
+        record->sloganInfo.reset();
+
+        const bool isTurned = orientation % 180 != 0;
+        const int width = isTurned ? 100 : 200, height = isTurned ? 200 : 100;
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        const auto shown = [&](int x, int y) {
+            return orientation == 0     ? picture.luma(x, y)
+                   : orientation == 90  ? picture.luma(y, 99 - x)
+                   : orientation == 180 ? picture.luma(199 - x, 99 - y)
+                                        : picture.luma(199 - y, x);
+        };
+        const int left = width / 10, right = width * 6 / 10, top = height - width / 5, bottom = height - width / 10;
+        for (const int x : {left, right - 1})
+            for (const int y : {top, bottom - 1}) EXPECT_GT(shown(x, y), 200) << x << ", " << y;
+        for (const int x : {left - 2, right + 1}) EXPECT_EQ(shown(x, top + 3), 50) << x;
+        for (const int y : {top - 2, bottom + 1}) EXPECT_EQ(shown(left + 3, y), 50) << y;
+    }
+}
+
+TEST(Algorithms, PicturesAreScaledToTheSizeThatTheClientWants) {
+    const standin::Phone phone;
+    phone.library("/odm/lib64/libquillyuv.so", COMPANIONS_DIR "/libquillyuv.so");
+    auto record = recordOf({draw(stillScene, 0)});
+    record->pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
+    record->pParamsHolder->set("output_width", 960);
+    record->pParamsHolder->set("output_height", 720);
+    record->upscaleRect = {160, 120, 480, 360};
+    ASSERT_EQ(words(ALGO_TYPE_UPSCALE).process(record.get()), 0);
+    VynBufferDesc desc;
+    camVynBufferDesc(record->vynInputBuff[0].imageBuffer, &desc);
+    EXPECT_EQ(desc.width, 960u);
+    EXPECT_EQ(desc.height, 720u);
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    EXPECT_NEAR(picture.luma(300, 360), stillScene(260, 240).luma, 3);
+    EXPECT_NEAR(picture.luma(600, 360), stillScene(360, 240).luma, 3);
+}
+
 // ---- what the library learns from it
 
 TEST(Algorithms, PipelinesRunTheListedAlgorithmsAndThenDeliver) {
@@ -202,7 +303,7 @@ TEST(Algorithms, PipelinesRunTheListedAlgorithmsAndThenDeliver) {
     PictralData record;
     record.pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
     record.frameNum = 4;
-    record.algoFlag = {ALGO_TYPE_LPNR, ALGO_TYPE_MFLL, ALGO_TYPE_WATERMARK, ALGO_TYPE_AI_DEBLUR};
+    record.algoFlag = {ALGO_TYPE_LPNR, ALGO_TYPE_MFLL, ALGO_TYPE_PF, ALGO_TYPE_AI_DEBLUR};
     const auto plan = [&](VYNCapMode mode) {
         std::vector<android::pipeline::ProcPipeline> pipelines;
         record.capMode = mode;
