@@ -9,7 +9,7 @@
 namespace {
 
 int countOf(const ClarityFrames* frames) {
-    return frames && frames->plane0 ? std::clamp(frames->count, 0, android::kScoredFrames) : 0;
+    return frames && frames->plane0 ? std::clamp(frames->count, 0, kScoredFrames) : 0;
 }
 
 Area whole(const ClarityFrames& frames) { return {0, 0, frames.width, frames.height}; }

@@ -157,3 +157,4 @@ void printFD();
 
 }  // namespace android
 using android::AlgoInterface;
+using android::gReserveValue;

@@ -49,6 +49,10 @@ public:
     bool isNeedInitAlgo(void* data, unsigned int algoType);
     static void thirdPartyAlgoTimerFunc(sigval value);
 
+    // for the planning of a capture's pipelines
+    static bool hasPipelines(VYNCapMode mode);
+    static int expectedFrames(const PictralData& data);  // images that will come, those of a second camera included
+
     // start, frames, dispatch
     void startCapture(void* data);
     bool addFrameBuff(void* data);

@@ -100,11 +100,15 @@ public:
 };
 
 // The picture helper libraries, opened on first use.
-struct PngWrapperOps {
+struct PICTRAL_API PngWrapperOps {
+    ~PngWrapperOps();
+
     void* handle;
     int (*rgba2png)(const void* rgba, int width, int height, int stride, int option, ColorType, VYNBuffer* out);
 };
-struct YuvWrapperOps {
+struct PICTRAL_API YuvWrapperOps {
+    ~YuvWrapperOps();
+
     void* handle;
     int (*scaleYuv420p)(const uint8_t* y, int yStride, const uint8_t* p1, int s1, const uint8_t* p2, int s2, int width,
                         int height, uint8_t* dy, int dyStride, uint8_t* d1, int ds1, uint8_t* d2, int ds2, int dWidth,

@@ -243,8 +243,10 @@ void AlgoInterface::Delivery::deliverCapture() {
     result.noiseReductionStrength = strength;
 
     sendWatched();
-    freeExtensionBlocks(result.params);
-    if (data.pParamsHolder) takeExtensionBlocks(*data.pParamsHolder);
+    KV blocks = result.params;
+    if (data.pParamsHolder)
+        for (params_key_value_t& block : takeExtensionBlocks(*data.pParamsHolder)) blocks.push_back(std::move(block));
+    freeExtensionBlocks(blocks);
 }
 
 // Into the client's descriptor, with the JPEG as its preview. A picture that can't be written is an error of the

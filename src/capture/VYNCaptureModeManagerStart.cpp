@@ -39,21 +39,6 @@ AlgoCaptureProcessDataInfo* logFound(AlgoCaptureProcessDataInfo* record, const c
     return record;
 }
 
-// Portraits and fusion take a frame of a second camera with each frame.
-int expectedFrames(const PictralData& data) {
-    constexpr int kOneCamera[] = {FEATURE_TYPE_TR2D, FEATURE_TYPE_TRIZ2D, FEATURE_TYPE_TRFB2D, FEATURE_TYPE_TRIZ2DQBC,
-                                  FEATURE_TYPE_EDOF2D};
-    const auto isListed = [&data](AlgoType type) {
-        return std::find(data.algoFlag.begin(), data.algoFlag.end(), type) != data.algoFlag.end();
-    };
-    const int feature = data.param("capture_feature_type", 0);
-    const bool isOneCamera = std::find(std::begin(kOneCamera), std::end(kOneCamera), feature) != std::end(kOneCamera);
-    const bool isFusion = isListed(ALGO_TYPE_FUSION);
-    bool isDouble = isFusion;
-    if (data.capMode == CAP_MODE_PORTRAIT && (!isOneCamera || isFusion)) isDouble = !isListed(ALGO_TYPE_MOTION_BLUR);
-    return std::min(data.frameNum * (isDouble ? 2 : 1), kMaxInputFrames);
-}
-
 void collectReady(AlgoCaptureProcessDataInfo& record) {
     auto& waiting = record.mProcPipelineV;
     const auto ready = std::stable_partition(waiting.begin(), waiting.end(),
@@ -285,6 +270,23 @@ int VYNCaptureModeManager::getPipelinesList(PictralData* data) {
     const std::lock_guard lock(mDispatchMutex);
     record->mProcPipelineV = std::move(pipelines);
     return 0;
+}
+
+bool VYNCaptureModeManager::hasPipelines(VYNCapMode mode) { return isParallelMode(mode); }
+
+// Portraits and fusion take a frame of a second camera with each frame.
+int VYNCaptureModeManager::expectedFrames(const PictralData& data) {
+    constexpr int kOneCamera[] = {FEATURE_TYPE_TR2D, FEATURE_TYPE_TRIZ2D, FEATURE_TYPE_TRFB2D, FEATURE_TYPE_TRIZ2DQBC,
+                                  FEATURE_TYPE_EDOF2D};
+    const auto isListed = [&data](AlgoType type) {
+        return std::find(data.algoFlag.begin(), data.algoFlag.end(), type) != data.algoFlag.end();
+    };
+    const int feature = data.param("capture_feature_type", 0);
+    const bool isOneCamera = std::find(std::begin(kOneCamera), std::end(kOneCamera), feature) != std::end(kOneCamera);
+    const bool isFusion = isListed(ALGO_TYPE_FUSION);
+    bool isDouble = isFusion;
+    if (data.capMode == CAP_MODE_PORTRAIT && (!isOneCamera || isFusion)) isDouble = !isListed(ALGO_TYPE_MOTION_BLUR);
+    return std::min(data.frameNum * (isDouble ? 2 : 1), kMaxInputFrames);
 }
 
 int VYNCaptureModeManager::updateCaptureFrameNum(PictralData* data) {

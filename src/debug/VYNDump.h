@@ -6,6 +6,7 @@
 #include <bitset>
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -21,13 +22,14 @@ public:
     static const char* getPreviewDumpPath() { return mPreviewDumpPath; }
     static int setDumpFlag(const std::vector<int32_t>& ids, int32_t previewOrCapture);
 
+    static const char* fileExtension(uint32_t format);  // "yuv", "y" or "raw", by pixel format
     static void dumpImage(const char* path, const void* data, size_t size);
     static void dumpTxT(const char* path, const char* text, size_t size);
     static void dumpBitmap(const char* path, const void* pixels, int32_t width, int32_t height);
     static void dumpImage(const VynBufferPlanes* planes, int32_t a, int32_t b, const std::string& title,
                           const std::string& subdirectory);
     static void loadDataFromFile(void* buffer);
-    static bool loadDataFromFile(VynBufferPlanes& planes, const char* path);
+    static bool loadDataFromFile(VynBufferPlanes& planes, const char* path);  // false: nothing was read
     static void dumpParam(const char* name, const char* text, const std::string& subdirectory);
     static void saveString2File(const std::string& path, const std::string& text, bool overwrite);
 
@@ -48,6 +50,7 @@ public:
     static char mDumpPath[256];  // ends with "/"
     static char mPreviewDumpPath[256];
     static std::bitset<128> mDumpEnableFlag[4];  // nodes, algorithms, steps, sub-algorithms
+    static std::mutex mSelectionMutex;           // over mDumpEnableFlag
 };
 
 }  // namespace android

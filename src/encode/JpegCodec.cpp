@@ -87,7 +87,7 @@ public:
 private:
     void exchangeSlots() {
         std::swap(data->vynInputBuff[0].imageBuffer, data->vynInputBuff[mIndex].imageBuffer);
-        if (mIndex != 0) std::swap(data->vynInputBuff[0].tdataBuffer, data->vynInputBuff[mIndex].tdataBuffer);
+        std::swap(data->vynInputBuff[0].tdataBuffer, data->vynInputBuff[mIndex].tdataBuffer);
     }
     void makeRoom(AHardwareBuffer*& buffer);
     int encode(AHardwareBuffer*& buffer, void* algoLibHandle, unsigned char quality, int mirror);
@@ -107,8 +107,9 @@ bool JpegEncode::isWanted() {
     return isJpegInputFormat(mImage.format) && outputFormat != 17 && outputFormat != 35;
 }
 
+// The mark suits 8-bit samples only.
 void JpegEncode::mark(int aigcFlag) {
-    if (callerType != JPEG_CALLER_FINAL) return;
+    if (callerType != JPEG_CALLER_FINAL || (mImage.format != 17 && mImage.format != 35)) return;
     const int debug = vynGetDebugPropInt("kelmar.vyn.implicitwatermark.debug", -1);
     const bool isConfigured =
         aigcFlag >= 0 && VYNJsonParser::getJsonValue("com.kelmar.vyn.implicitwatermark.enable", 0, "") != 0;

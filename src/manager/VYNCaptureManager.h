@@ -171,6 +171,7 @@ private:
     ClientPtr makeClient(int captureMode);
     void replaceClient(PictralData* record);
     void releaseRetiredClients();
+    bool hasRecordInWork();
     void keepCameraData(const init_info& info, int logicCameraId);
     void describeCamera(PictralData& record, camera_metadata* metadata, int masterPipeline);
 

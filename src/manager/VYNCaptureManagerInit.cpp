@@ -157,16 +157,22 @@ void VYNCaptureManager::replaceClient(PictralData* record) {
 
 // On the worker, between two commands.
 void VYNCaptureManager::releaseRetiredClients() {
-    std::vector<ClientPtr> retired;  // go after the locks
-    const std::lock_guard cacheLock(m_cacheMutex);
+    std::vector<ClientPtr> retired;
+    {
+        const std::lock_guard lock(m_stateMutex);
+        retired.swap(m_retiredClients);
+    }
+    if (retired.empty() || !hasRecordInWork()) return;
     const std::lock_guard lock(m_stateMutex);
-    if (m_retiredClients.empty()) return;
-    const bool isIdle = m_cmdThread.getQueueSize(QUEUE_PROCESS) == 0 &&
-                        m_cmdThread.getQueueSize(QUEUE_INSTRUCTION) == 0 && m_cacheSeq.empty() &&
-                        m_cmdThread.getPreProcessDataSet().empty() && m_capModeMgr->trackedCaptures() == 0 &&
-                        m_procThreadPool->isJobEmpty() && !m_procThreadPool->getState() &&
-                        AlgoUnitStatusMgr::getInstance()->getRefFrameProcQueueSize() == 0;
-    if (isIdle) retired.swap(m_retiredClients);
+    m_retiredClients.insert(m_retiredClients.end(), retired.begin(), retired.end());
+}
+
+bool VYNCaptureManager::hasRecordInWork() {
+    const std::lock_guard lock(m_cacheMutex);
+    return m_cmdThread.getQueueSize(QUEUE_PROCESS) != 0 || m_cmdThread.getQueueSize(QUEUE_INSTRUCTION) != 0 ||
+           !m_cacheSeq.empty() || !m_cmdThread.getPreProcessDataSet().empty() || m_capModeMgr->trackedCaptures() != 0 ||
+           !m_procThreadPool->isJobEmpty() || m_procThreadPool->getState() ||
+           AlgoUnitStatusMgr::getInstance()->getRefFrameProcQueueSize() != 0;
 }
 
 // ---- teardown

@@ -8,6 +8,7 @@
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "debug/VYNSimulation.h"
+#include "model/ExtensionBlocks.h"
 
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
@@ -311,7 +312,9 @@ void VYNCaptureManager::algoPreProcessCallback(PictralData* data) {
         VYN_LOGI(LOGIC, "m_cmdThread.sendCmd VYN_PROC, m_needCache: %d", manager->m_needCache);
         manager->m_preprocessDone.notify_all();
     }
-    if (!refused || !listener) return;
+    if (!refused) return;
+    freeExtensionBlocks(takeExtensionBlocks(*refused->pParamsHolder));
+    if (!listener) return;
     listener->onProcessDone(refused.get());
     if (isDeferred(*refused)) listener->afterCanceled(refused.get());
 }

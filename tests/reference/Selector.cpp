@@ -284,6 +284,48 @@ TEST_F(Selector, QuickResultsGetAScaledCopy) {
     }
 }
 
+// A mosaic's colours differ in brightness: only samples of one colour tell how sharp the picture is.
+TEST_F(Selector, RawFramesAreScoredByOneColour) {
+    constexpr int kWidth = 64, kHeight = 64, kStride = kWidth * 2, kSharp = 2;
+    constexpr int kRaw16 = 32, kRaw10 = 37;
+    ClarityLibrary entries;
+    entries.open();
+    ASSERT_TRUE(entries.pClarityEvaluateRawCrop && entries.pClarityEvaluateRawPickFrame);
+    for (const int format : {kRaw16, kRaw10}) {
+        std::vector<std::vector<uint8_t>> images(4, std::vector<uint8_t>(kStride * kHeight));
+        std::vector<void*> planes;
+        for (int i = 0; i < 4; ++i) {
+            for (int y = 0; y < kHeight; ++y)
+                for (int x = 0; x < kWidth; ++x) {
+                    const int colour = (x % 2 + y % 2) * 40 + 20;
+                    const int edge = i == kSharp || i == 3 ? x / 8 % 2 * 100 : x;  // the last one is as sharp
+                    uint8_t* row = &images[i][y * kStride];
+                    row[format == kRaw10 ? x / 4 * 5 + x % 4 : 2 * x] = static_cast<uint8_t>(colour + edge);
+                }
+            planes.push_back(images[i].data());
+        }
+        ClarityFrames frames{kWidth, kHeight, kStride, kHeight, format, 4, planes.data()};
+
+        float sharpness[24]{}, brightness[24]{};
+        ClarityScores scores{sharpness, brightness};
+        std::vector<RECT> crops(4, RECT{0, 0, 8, kHeight});  // without an edge
+        crops[3] = {};
+        EXPECT_EQ(entries.pClarityEvaluateRawCrop(&frames, &crops, 10, &scores, 1), 0);
+        EXPECT_EQ(sharpness[kSharp], 0);
+        EXPECT_GT(sharpness[3], 0.1f);
+
+        const int32_t even[] = {0, 0}, darker[] = {0, -6};
+        HrPickInput input{};
+        for (int i = 0; i < 4; ++i) input.metadata[i] = const_cast<int32_t*>(i == 3 ? darker : even);
+        HrPickOutput picked{};
+        EXPECT_EQ(entries.pClarityEvaluateRawPickFrame(&frames, &input, &picked), 0);
+        EXPECT_EQ(picked.baseIndex, kSharp);
+        EXPECT_EQ(picked.sharpness[3], sharpness[3]);
+        EXPECT_EQ(picked.uselessCount, 0);
+        EXPECT_LT(picked.sharpness[0], 0.01f);
+    }
+}
+
 TEST_F(Selector, PreviewFramesWaitForTheirCapture) {
     AHardwareBuffer* preview = picture(true);
     for (const int64_t timestamp : {100, 200, 200, 300, 400})

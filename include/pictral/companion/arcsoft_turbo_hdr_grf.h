@@ -93,3 +93,11 @@ PICTRAL_COMPANION_API int ARC_TFR_GRF_GetBaseFrameIndex(void* handle, android::G
                                                         int cameraFocus);
 
 PICTRAL_COMPANION_API int ARC_Turbo_HDR_GRF_SetParam(void* handle, int id, void* value);
+
+using android::GrfCallback;
+using android::GrfFaces;
+using android::GrfFlashList;
+using android::GrfInputImage;
+using android::GrfRawInfo;
+using android::GrfRect;
+using android::GrfVersion;

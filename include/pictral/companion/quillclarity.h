@@ -61,3 +61,4 @@ using android::ClarityFrames;
 using android::ClarityScores;
 using android::HrPickInput;
 using android::HrPickOutput;
+using android::kScoredFrames;

@@ -59,4 +59,9 @@ public:
 
 PICTRAL_COMPANION_API android::HybridRawPickFrame* createHybridRawPickFrame();
 
+using android::HrBufferInfo;
+using android::HrImageList;
+using android::HrImageRef;
+using android::HrPickInputV3;
+using android::HrPlane;
 using android::HybridRawPickFrame;

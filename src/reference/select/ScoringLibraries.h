@@ -65,3 +65,8 @@ struct TurboFusionLibrary {
 };
 
 }  // namespace android
+using android::ClarityLibrary;
+using android::HybridRawLibrary;
+using android::LibraryClose;
+using android::LibraryRef;
+using android::TurboFusionLibrary;

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <pictral/companion/quillalgos.h>
+
+// The algorithms as the library calls them: with the work record of a capture, whose first image they replace or
+// change. They give 0 or one of these.
+namespace algos {
+
+enum Status { DONE = 0, NO_PICTURE = 1, NO_MEMORY = 2, STOPPED = 3 };
+
+int mergeFrames(PictralData* record);
+int denoisePicture(PictralData* record);
+int sharpenPicture(PictralData* record);
+int developRaw(PictralData* record);
+int drawWatermark(PictralData* record);
+int scalePicture(PictralData* record);
+
+// The merge of a deferred capture may be stopped at any time; it then leaves the record as it was.
+int stopMerge(PictralData* record);
+int forgetStoppedMerge(PictralData* record);
+void estimateMerge(AlgoCost* cost);
+
+}  // namespace algos

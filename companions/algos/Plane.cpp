@@ -1,0 +1,120 @@
+#include "algos/Plane.h"
+
+#include <algorithm>
+#include <atomic>
+#include <exception>
+#include <mutex>
+#include <system_error>
+#include <thread>
+
+namespace algos {
+
+namespace {
+
+template <class T, int STEP>
+void load(const T* in, int count, float* out) {
+    for (int i = 0; i < count; ++i) out[i] = in[i * STEP];
+}
+
+template <class T, int STEP>
+void store(const float* in, int count, float top, T* out) {
+    for (int i = 0; i < count; ++i) {
+        const float rounded = in[i] + 0.5f;
+        const float atLeast = rounded > 0 ? rounded : 0;
+        out[i * STEP] = static_cast<T>(static_cast<int>(atLeast < top ? atLeast : top));
+    }
+}
+
+void loadInside(const Plane& plane, int y, int x, int count, float* out) {
+    switch (plane.kind) {
+        case Plane::BYTES: {
+            const uint8_t* in = plane.row<uint8_t>(y) + x * plane.step;
+            return plane.step == 1 ? load<uint8_t, 1>(in, count, out) : load<uint8_t, 2>(in, count, out);
+        }
+        case Plane::WORDS: {
+            const uint16_t* in = plane.row<uint16_t>(y) + x * plane.step;
+            return plane.step == 1 ? load<uint16_t, 1>(in, count, out) : load<uint16_t, 2>(in, count, out);
+        }
+        case Plane::FLOATS:
+            std::copy_n(plane.row<float>(y) + x, count, out);
+    }
+}
+
+}  // namespace
+
+void loadRow(const Plane& plane, int y, int x, int count, float* out) {
+    y = std::clamp(y, 0, plane.height - 1);
+    const int before = std::clamp(-x, 0, count);
+    const int inside = std::clamp(plane.width - x, before, count) - before;
+    if (inside > 0) loadInside(plane, y, x + before, inside, out + before);
+    if (inside == count) return;
+    float edge;
+    if (before > 0) {
+        loadInside(plane, y, 0, 1, &edge);
+        std::fill_n(out, before, edge);
+    }
+    if (before + inside < count) {
+        loadInside(plane, y, plane.width - 1, 1, &edge);
+        std::fill(out + before + inside, out + count, edge);
+    }
+}
+
+void storeRow(const Plane& plane, int y, const float* in) {
+    const int count = plane.width;
+    const float top = plane.top();
+    if (plane.kind == Plane::BYTES) {
+        auto* out = plane.row<uint8_t>(y);
+        plane.step == 1 ? store<uint8_t, 1>(in, count, top, out) : store<uint8_t, 2>(in, count, top, out);
+    } else {
+        auto* out = plane.row<uint16_t>(y);
+        plane.step == 1 ? store<uint16_t, 1>(in, count, top, out) : store<uint16_t, 2>(in, count, top, out);
+    }
+}
+
+FloatImage::FloatImage(const Plane& source, int margin)
+    : FloatImage(source.width + 2 * margin, source.height + 2 * margin) {
+    for (int y = 0; y < mHeight; ++y) loadRow(source, y - margin, -margin, mWidth, row(y));
+}
+
+Plane FloatImage::plane() const {
+    return {reinterpret_cast<uint8_t*>(const_cast<float*>(mSamples.data())),
+            mWidth,
+            mHeight,
+            static_cast<ptrdiff_t>(mWidth * sizeof(float)),
+            1,
+            Plane::FLOATS};
+}
+
+bool inParts(int count, int atOnce, const Stop& stop, const std::function<void(int begin, int end)>& work) {
+    std::atomic<int> next{0};
+    std::atomic<bool> stopped{false};
+    std::once_flag failed;
+    std::exception_ptr failure;  // of the first thread that had one
+    const auto run = [&] {
+        try {
+            while (!stopped) {
+                if (stop()) stopped = true;
+                const int begin = stopped ? count : next.fetch_add(atOnce);
+                if (begin >= count) return;
+                work(begin, std::min(begin + atOnce, count));
+            }
+        } catch (...) {
+            std::call_once(failed, [&] { failure = std::current_exception(); });
+            stopped = true;
+        }
+    };
+    const int parts = (count + atOnce - 1) / atOnce;
+    const int helpers = std::min<int>(parts, std::thread::hardware_concurrency()) - 1;
+    std::vector<std::jthread> threads;
+    try {
+        for (int i = 0; i < helpers; ++i) threads.emplace_back(run);
+    } catch (const std::system_error&) {
+        // fewer threads do the same work
+    }
+    run();
+    threads.clear();
+    if (failure) std::rethrow_exception(failure);
+    return !stopped;
+}
+
+}  // namespace algos

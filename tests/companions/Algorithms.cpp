@@ -1,0 +1,329 @@
+// The algorithm library's work on pixels, called as the library calls it.
+
+#include "companions/Scene.h"
+
+#include <pictral/PictralData.h>
+#include <pictral/VynBuffer.h>
+#include <pictral/companion/quillalgos.h>
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <standin.h>
+#include <system/camera_metadata.h>
+
+#include <cmath>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace {
+
+using namespace scene;
+
+constexpr uint32_t kRaw16 = 32;
+
+template <class T>
+T* entry(const char* name) {
+    static void* const library = dlopen(COMPANIONS_DIR "/libquillalgos.so", RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    return reinterpret_cast<T*>(library ? dlsym(library, name) : nullptr);
+}
+
+const AlgoInterfaceFunc& words(AlgoType type) {
+    static const auto table = [] {
+        std::vector<AlgoInterfaceFunc> all(kAlgoTableSize);
+        auto* const fill = entry<android::quillalgos::getAlgoWrapperList>("getAlgoWrapperList");
+        if (fill) fill(all.data(), all.size() * sizeof(all[0]));
+        return all;
+    }();
+    return table[type];
+}
+
+std::unique_ptr<PictralData> recordOf(const std::vector<AHardwareBuffer*>& images) {
+    auto record = std::make_unique<PictralData>();
+    record->frameNum = static_cast<int>(images.size());
+    record->identity = 7;
+    for (size_t i = 0; i < images.size(); ++i) record->vynInputBuff[i].imageBuffer = images[i];
+    return record;
+}
+
+std::unique_ptr<PictralData> burst(uint32_t format, int count = std::size(kPoses)) {
+    std::vector<AHardwareBuffer*> images;
+    for (int i = 0; i < count; ++i) images.push_back(draw(kPoses[i](stillScene), kNoise, i + 1, format));
+    return recordOf(images);
+}
+
+// ---- merge
+
+TEST(Algorithms, BurstsLoseNoiseAndKeepDetail) {
+    for (const uint32_t format : {kNv21, kP010}) {
+        SCOPED_TRACE(format);
+        auto record = burst(format);
+        AHardwareBuffer* const former = record->vynInputBuff[0].imageBuffer;
+        VYN_BUFFER_ACQUIRE(former);
+        const BufferRef single(former);
+        ASSERT_EQ(words(ALGO_TYPE_MFLL).process(record.get()), 0);
+        EXPECT_NE(record->vynInputBuff[0].imageBuffer, former) << "others still read the frames";
+
+        const Pixels before(former), after(record->vynInputBuff[0].imageBuffer);
+        const float allowed = 1.2f / std::sqrt(8.f);
+        EXPECT_LT(noiseOf(after), allowed * noiseOf(before));
+        EXPECT_LT(colourNoiseOf(after), allowed * colourNoiseOf(before));
+        EXPECT_GT(patternIn(after), 0.93f);
+        const Edge edge = edgeOf(after), sharp = edgeOf(before);
+        EXPECT_NEAR(edge.place, sharp.place, 0.1f);
+        EXPECT_LT(edge.width, sharp.width + 0.3f);
+    }
+}
+
+TEST(Algorithms, TheSharpestFrameSaysHowTheSceneStands) {
+    auto record = burst(kNv21, 4);
+    record->vynInputBuff[1].sharpness = 1;
+    record->vynInputBuff[2].sharpness = 3;
+    VYN_BUFFER_ACQUIRE(record->vynInputBuff[2].imageBuffer);
+    const BufferRef sharpest(record->vynInputBuff[2].imageBuffer);
+    ASSERT_EQ(words(ALGO_TYPE_MFNR).process(record.get()), 0);
+
+    const Pixels base(sharpest.get()), merged(record->vynInputBuff[0].imageBuffer);
+    const Area whole{10, 10, kWidth - 10, kHeight - 10};
+    const float difference = std::sqrt(meanOf(whole, [&](int x, int y) {
+        return (base.luma(x, y) - merged.luma(x, y)) * (base.luma(x, y) - merged.luma(x, y));
+    }));
+    EXPECT_LT(difference, 1.1f * kNoise) << "only the noise of the base is gone";
+}
+
+TEST(Algorithms, WhatMovesLeavesNoGhost) {
+    for (const bool onlyColour : {false, true}) {
+        SCOPED_TRACE(onlyColour);
+        std::vector<AHardwareBuffer*> images;
+        for (int i = 0; i < 6; ++i)
+            images.push_back(draw(kPoses[i](withBall(80 + 80 * i, 240, onlyColour)), kNoise, i + 1));
+        auto record = recordOf(images);
+        ASSERT_EQ(words(ALGO_TYPE_MFLL).process(record.get()), 0);
+
+        const Pixels merged(record->vynInputBuff[0].imageBuffer);
+        const Scene scene = withBall(80, 240, onlyColour);
+        EXPECT_LT(deviationOf({65, 225, 95, 255}, [&](int x, int y) { return merged.luma(x, y); }), 0.6f * kNoise)
+            << "what only one frame shows is cleaned, too";
+        for (int i = 0; i < 6; ++i) {
+            SCOPED_TRACE(i);
+            const int x = 80 + 80 * i;
+            const Area ball{x - 20, 220, x + 20, 260};
+            EXPECT_NEAR(meanOf(ball, [&](int x, int y) { return merged.luma(x, y) - scene(x + 0.5f, y + 0.5f).luma; }),
+                        0, 1);
+            const Area half{ball.left / 2, ball.top / 2, ball.right / 2, ball.bottom / 2};
+            EXPECT_NEAR(
+                meanOf(half,
+                       [&](int x, int y) { return merged.chroma(1, x, y) - scene(2 * x + 1, 2 * y + 1).chroma[1]; }),
+                0, 1);
+        }
+    }
+}
+
+TEST(Algorithms, AStoppedMergeLeavesTheFramesAsTheyWere) {
+    auto record = burst(kNv21, 3);
+    record->pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
+    AHardwareBuffer* const first = record->vynInputBuff[0].imageBuffer;
+    const size_t buffers = standin::liveBuffers();
+    const AlgoInterfaceFunc& merge = words(ALGO_TYPE_MFLL);
+
+    record->pParamsHolder->set("algo_cancel_status", true);
+    merge.cancel(record.get());
+    EXPECT_NE(merge.process(record.get()), 0);
+    EXPECT_EQ(record->vynInputBuff[0].imageBuffer, first);
+    EXPECT_EQ(standin::liveBuffers(), buffers);
+
+    record->pParamsHolder->set("algo_cancel_status", false);
+    merge.cancel(record.get());
+    EXPECT_EQ(merge.process(record.get()), 0);
+    EXPECT_EQ(standin::liveBuffers(), buffers) << "the merged picture takes the first frame's place";
+}
+
+TEST(Algorithms, OnlyFramesThatAreAlikeAreMerged) {
+    auto record = burst(kNv21, 4);
+    AHardwareBuffer*& other = record->vynInputBuff[3].imageBuffer;
+    VYN_BUFFER_RELEASE(other);
+    other = newImage(kNv21, 320, 240);
+    record->vynInputBuff[2].evValue = -12;
+    ASSERT_EQ(words(ALGO_TYPE_MFLL).process(record.get()), 0);
+    const float noise = noiseOf(Pixels(record->vynInputBuff[0].imageBuffer));
+    EXPECT_LT(noise, 0.8f * kNoise);
+    EXPECT_GT(noise, 0.5f * kNoise) << "two frames of four";
+
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_LPNR, ALGO_TYPE_AI_DEBLUR}) {
+        EXPECT_NE(words(type).process(recordOf({newImage(kRaw16), newImage(kRaw16)}).get()), 0);
+        EXPECT_NE(words(type).process(recordOf({}).get()), 0);
+        EXPECT_EQ(words(type).init(nullptr), 0);
+        EXPECT_EQ(words(type).uninit(nullptr), 0);
+    }
+}
+
+// ---- one picture
+
+TEST(Algorithms, DenoisingKeepsEdges) {
+    for (const uint32_t format : {kNv21, kP010}) {
+        SCOPED_TRACE(format);
+        auto record = recordOf({draw(stillScene, kNoise, 1, format)});
+        AHardwareBuffer* const image = record->vynInputBuff[0].imageBuffer;
+        const float noise = noiseOf(Pixels(image)), colourNoise = colourNoiseOf(Pixels(image));
+        const Edge before = edgeOf(Pixels(image));
+        ASSERT_EQ(words(ALGO_TYPE_LPNR).process(record.get()), 0);
+        ASSERT_EQ(record->vynInputBuff[0].imageBuffer, image);
+        EXPECT_LT(noiseOf(Pixels(image)), 0.3f * noise);
+        EXPECT_LT(colourNoiseOf(Pixels(image)), 0.3f * colourNoise);
+        EXPECT_LT(edgeOf(Pixels(image)).width, before.width + 0.3f);
+        EXPECT_GT(patternIn(Pixels(image)), 0.8f);
+    }
+}
+
+TEST(Algorithms, SharpeningMakesEdgesSteepWithoutHalos) {
+    const Scene soft = [](float x, float y) {
+        Samples samples = stillScene(x, y);
+        samples.luma +=
+            (kBright - kDark) / 2 * (std::tanh((x - edgeAt(y)) / 3) - std::tanh((x - edgeAt(y)) / kEdgeSoftness));
+        return samples;
+    };
+    auto record = recordOf({draw(soft, 1)});
+    AHardwareBuffer* const image = record->vynInputBuff[0].imageBuffer;
+    const Edge before = edgeOf(Pixels(image));
+    const float noise = noiseOf(Pixels(image));
+    ASSERT_EQ(words(ALGO_TYPE_AI_DEBLUR).process(record.get()), 0);
+    const Edge after = edgeOf(Pixels(image));
+    EXPECT_LT(after.width, 0.85f * before.width);
+    EXPECT_NEAR(after.place, before.place, 0.1f);
+    EXPECT_LT(after.overshoot, before.overshoot + 0.05f);
+    EXPECT_LT(noiseOf(Pixels(image)), 1.25f * noise);
+}
+
+TEST(Algorithms, RawImagesAreDeveloped) {
+    // Grey as a camera sees it, in steps; the last field is red.
+    const auto mosaic = [](int x, int y) {
+        const float light = 64 + 100.f * (x / 64 + 1);
+        if (x >= 192) return y % 2 == 0 && x % 2 == 0 ? 400 : 80;
+        const bool isRed = y % 2 == 0 && x % 2 == 0, isBlue = y % 2 == 1 && x % 2 == 1;
+        return static_cast<int>(isRed ? 64 + (light - 64) / 2 : isBlue ? 64 + (light - 64) / 1.8f : light);
+    };
+    for (const bool wantsFile : {false, true}) {
+        AHardwareBuffer* const raw = newImage(kRaw16, 256, 64);
+        {
+            const PlaneLock lock(raw, kLockReadWrite);
+            for (int y = 0; y < 64; ++y)
+                for (int x = 0; x < 256; ++x)
+                    reinterpret_cast<uint16_t*>(lock.planes.planes[0].data + y * lock.planes.planes[0].rowStride)[x] =
+                        mosaic(x, y);
+        }
+        auto record = recordOf({raw});
+        record->pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
+        if (wantsFile) record->pParamsHolder->set("dng_fd", 5);
+        ASSERT_EQ(words(ALGO_TYPE_RAW2YUV).process(record.get()), 0);
+        EXPECT_EQ(record->rawImage ? record->rawImage->buffer : nullptr, wantsFile ? raw : nullptr);
+
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        for (int field = 0; field < 3; ++field) {
+            const int x = field * 64 + 32;
+            if (field > 0) EXPECT_GT(picture.luma(x, 32), picture.luma(x - 64, 32) + 20);
+            EXPECT_NEAR(picture.luma(x, 32), picture.luma(x + 1, 33), 1) << "no trace of the mosaic";
+            for (const int i : {0, 1}) EXPECT_NEAR(picture.chroma(i, x / 2, 16), 128, 2);
+        }
+        EXPECT_GT(picture.chroma(0, 112, 16), 180);
+        EXPECT_LT(picture.chroma(1, 112, 16), 115);
+    }
+    auto picture = recordOf({draw(stillScene, 0)});
+    AHardwareBuffer* const image = picture->vynInputBuff[0].imageBuffer;
+    EXPECT_EQ(words(ALGO_TYPE_PRE_RAW2YUV).process(picture.get()), 0);
+    EXPECT_EQ(picture->vynInputBuff[0].imageBuffer, image);
+}
+
+// A white sign, half as wide as the picture is shown, a tenth from the left and from below.
+TEST(Algorithms, WatermarksStandUprightAtTheirPlace) {
+    for (const int orientation : {0, 90, 180, 270}) {
+        SCOPED_TRACE(orientation);
+        auto record = recordOf({newImage(kNv21, 200, 100)});
+        {
+            const PlaneLock lock(record->vynInputBuff[0].imageBuffer, kLockReadWrite);
+            memset(lock.planes.planes[0].data, 50, lock.planes.size);
+        }
+        camera_metadata* const metadata = allocate_camera_metadata(1, 16);
+        add_camera_metadata_entry(metadata, ANDROID_JPEG_ORIENTATION, &orientation, 1);
+        record->logicMetadata[0] = metadata;
+        std::vector<uint8_t> bitmap(500 * 100 * 4, 255);
+        slogan_info_t& sign = record->sloganInfo.sloganInfos[0];
+        sign.refWidth = 1000;
+        sign.sloganWidth = 500;
+        sign.sloganHeight = 100;
+        sign.reserveValue = {{"waterwarkbmpobj", std::to_string(reinterpret_cast<uintptr_t>(bitmap.data()))},
+                             {"watermark_border_x", "100"},
+                             {"watermark_border_Y", "100"}};
+        ASSERT_EQ(words(ALGO_TYPE_WATERMARK).process(record.get()), 0);
+        record->sloganInfo.reset();
+
+        const bool isTurned = orientation % 180 != 0;
+        const int width = isTurned ? 100 : 200, height = isTurned ? 200 : 100;
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        const auto shown = [&](int x, int y) {
+            return orientation == 0     ? picture.luma(x, y)
+                   : orientation == 90  ? picture.luma(y, 99 - x)
+                   : orientation == 180 ? picture.luma(199 - x, 99 - y)
+                                        : picture.luma(199 - y, x);
+        };
+        const int left = width / 10, right = width * 6 / 10, top = height - width / 5, bottom = height - width / 10;
+        for (const int x : {left, right - 1})
+            for (const int y : {top, bottom - 1}) EXPECT_GT(shown(x, y), 200) << x << ", " << y;
+        for (const int x : {left - 2, right + 1}) EXPECT_EQ(shown(x, top + 3), 50) << x;
+        for (const int y : {top - 2, bottom + 1}) EXPECT_EQ(shown(left + 3, y), 50) << y;
+    }
+}
+
+TEST(Algorithms, PicturesAreScaledToTheSizeThatTheClientWants) {
+    const standin::Phone phone;
+    phone.library("/odm/lib64/libquillyuv.so", COMPANIONS_DIR "/libquillyuv.so");
+    auto record = recordOf({draw(stillScene, 0)});
+    record->pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
+    record->pParamsHolder->set("output_width", 960);
+    record->pParamsHolder->set("output_height", 720);
+    record->upscaleRect = {160, 120, 480, 360};
+    ASSERT_EQ(words(ALGO_TYPE_UPSCALE).process(record.get()), 0);
+    VynBufferDesc desc;
+    camVynBufferDesc(record->vynInputBuff[0].imageBuffer, &desc);
+    EXPECT_EQ(desc.width, 960u);
+    EXPECT_EQ(desc.height, 720u);
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    EXPECT_NEAR(picture.luma(300, 360), stillScene(260, 240).luma, 3);
+    EXPECT_NEAR(picture.luma(600, 360), stillScene(360, 240).luma, 3);
+}
+
+// ---- what the library learns from it
+
+TEST(Algorithms, PipelinesRunTheListedAlgorithmsAndThenDeliver) {
+    auto* const byId = entry<android::quillalgos::getSubAlgoInfoById>("getSubAlgoInfoById");
+    android::pipeline::ProcPipeline::m_getFuncInfoById = byId;
+    android::pipeline::ProcPipeline::m_getFuncInfoByMainAlgo =
+        entry<android::quillalgos::getSubAlgoInfoByMainAlgo>("getSubAlgoInfoByMainAlgo");
+    PipelineManager* const manager = entry<android::quillalgos::getPipelineInstance>("getPipelineInstance")();
+    PictralData record;
+    record.pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
+    record.frameNum = 4;
+    record.algoFlag = {ALGO_TYPE_LPNR, ALGO_TYPE_MFLL, ALGO_TYPE_PF, ALGO_TYPE_AI_DEBLUR};
+    const auto plan = [&](VYNCapMode mode) {
+        std::vector<android::pipeline::ProcPipeline> pipelines;
+        record.capMode = mode;
+        manager->getPipelines(&record, &pipelines);
+        return pipelines;
+    };
+
+    auto pipelines = plan(CAP_MODE_COMMON);
+    ASSERT_EQ(pipelines.size(), 2u);
+    EXPECT_EQ(pipelines[0].pipelineName, "mergeFrames");
+    EXPECT_EQ(pipelines[0].unitDescs.size(), 3u);
+    EXPECT_EQ(pipelines[0].dataDependency[0].count, 4);
+    EXPECT_EQ(pipelines[0].getAlgoUnitFuncPtr(1), words(ALGO_TYPE_MFLL).process);
+    EXPECT_EQ(pipelines[1].flowDependency, (std::vector<std::string>{"mergeFrames", "endCaptureParallelProc"}));
+    ASSERT_EQ(pipelines[1].unitDescs.size(), 7u);
+    EXPECT_EQ(pipelines[1].getAlgoUnitSubAlgoType(6), SUB_ALGO_POST_PROCESS);
+
+    record.pParamsHolder->set("need_call_add_frame", std::string("0"));
+    EXPECT_EQ(plan(CAP_MODE_COMMON)[0].flowDependency, std::vector<std::string>{"endCaptureParallelProc"});
+    EXPECT_TRUE(plan(CAP_MODE_PROFESSIONAL).empty());
+}
+
+}  // namespace
