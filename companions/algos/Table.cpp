@@ -53,8 +53,8 @@ constexpr Algorithm filter(SubAlgoType sub, int (*process)(PictralData*)) {
 }
 
 template <AlgoType TYPE>
-constexpr Algorithm merging(SubAlgoType sub) {
-    Algorithm algorithm = filter<TYPE>(sub, mergeFrames);
+constexpr Algorithm merging(SubAlgoType sub, int (*process)(PictralData*)) {
+    Algorithm algorithm = filter<TYPE>(sub, process);
     algorithm.words.cancel = stopMerge;
     algorithm.words.costEstimate = estimateMerge;
     algorithm.words.releaseStopped = forgetStoppedMerge;
@@ -78,8 +78,9 @@ constexpr Algorithm beforeTheEnd(Algorithm algorithm) {
 }
 
 constexpr Algorithm kAlgorithms[] = {
-    merging<android::ALGO_TYPE_MFLL>(android::SUB_ALGO_MFLL),
-    merging<android::ALGO_TYPE_MFNR>(android::SUB_ALGO_STEP_MFNR),
+    merging<android::ALGO_TYPE_MFLL>(android::SUB_ALGO_MFLL, mergeFrames),
+    merging<android::ALGO_TYPE_MFNR>(android::SUB_ALGO_STEP_MFNR, mergeFrames),
+    merging<android::ALGO_TYPE_HDR>(android::SUB_ALGO_HDR, fuseExposures),
     beforeTheEnd(quick<android::ALGO_TYPE_RAW2YUV>(android::SUB_ALGO_RAW2YUV, developRaw)),
     filter<android::ALGO_TYPE_LPNR>(android::SUB_ALGO_STEP_LPNR, denoisePicture),
     filter<android::ALGO_TYPE_AI_DEBLUR>(android::SUB_ALGO_AI_DEBLUR, sharpenPicture),
