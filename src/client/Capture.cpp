@@ -51,6 +51,27 @@ int noManager(const char* text) {
     return -1;
 }
 
+// The governor takes the deferred captures and is told of the live ones, which the manager takes.
+bool isForGoverner(const KV& params) { return g_pGoverner && isDeferJob(params); }
+
+int start(const KV& params, int simulation) {
+    if (isForGoverner(params)) return g_pGoverner->startCapture(params, simulation);
+    if (g_pGoverner) g_pGoverner->notifyJobStatusChanged(RT_JOB_STARTED, params);
+    return g_manager->startCapture(params, simulation);
+}
+
+int addFrames(const KV& params, const std::vector<image_info_t>& frames) {
+    return isForGoverner(params) ? g_pGoverner->addFrame(frames, params) : g_manager->addFrameBuff(params, frames);
+}
+
+int process(const KV& params, const std::vector<image_info_t>& frames, const std::vector<std::string>& algos,
+            slogan_info_v& watermark, int simulation) {
+    if (isForGoverner(params)) return g_pGoverner->processImage(params, frames, watermark, simulation);
+    const int result = g_manager->processImages(params, frames, algos, watermark, simulation);
+    if (g_pGoverner) g_pGoverner->notifyJobStatusChanged(RT_JOB_ENDED, params);
+    return result;
+}
+
 }  // namespace
 
 namespace android {
@@ -66,9 +87,9 @@ int camVynStartCapture(const KV& params) {
     VYNSimulation::simulationInit(params, getPreviewResultData, SIMULATION_RECORD, {});
     if (!g_manager) return -1;
     const int state = VYNSimulation::headState();
-    if (state == SIMULATION_NONE) return g_manager->startCapture(ClientParams(params), state);
+    if (state == SIMULATION_NONE) return start(ClientParams(params), state);
     const KV changed = throughSimulation(params, [](VYNSimulation* s, KV& list) { s->simulationStartCapture(list); });
-    return g_manager->startCapture(ClientParams(changed), state);
+    return start(ClientParams(changed), state);
 }
 
 int camVynBeforeCapture(const KV& params) { return g_manager ? g_manager->beforeCapture(ClientParams(params)) : -1; }
@@ -80,11 +101,11 @@ int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params
         return noManager("camVynProcess error!");
     }
     VYNMemMgr::displayMemInfo("VYN-Client", true);
-    if (VYNSimulation::headState() == SIMULATION_NONE) return g_manager->addFrameBuff(ClientParams(params), frames);
+    if (VYNSimulation::headState() == SIMULATION_NONE) return addFrames(ClientParams(params), frames);
     std::vector<image_info_t> images = frames;
     const KV changed =
         throughSimulation(params, [&](VYNSimulation* s, KV& list) { s->simulationAddFrameBuff(images, list); });
-    return g_manager->addFrameBuff(ClientParams(changed), images);
+    return addFrames(ClientParams(changed), images);
 }
 
 int camVynProcessSV(void*, const KV& params, const std::vector<image_info_t>& frames,
@@ -92,8 +113,7 @@ int camVynProcessSV(void*, const KV& params, const std::vector<image_info_t>& fr
     VYNSimulation* simulation = VYNSimulation::head();
     if (!g_manager) return noManager("camVynProcess error!");
     VYNMemMgr::displayMemInfo("VYN-Client", true);
-    const int result =
-        g_manager->processImages(ClientParams(params), frames, algos, watermark, VYNSimulation::headState());
+    const int result = process(ClientParams(params), frames, algos, watermark, VYNSimulation::headState());
     VYN_LOGI(LOGIC, "camVynProcess done! processQLength: %d", result);
     if (simulation) simulation->simulationAfterProcess();
     return result;
@@ -107,12 +127,13 @@ int camVynProcess(void* handle, const KV& params, const std::vector<image_info_t
 }
 
 int camVynCancelProcess(const KV& params, const std::vector<image_info_t>& frames) {
-    return g_manager ? g_manager->cancelProcess(ClientParams(params), frames) : -1;
+    const ClientParams own(params);
+    if (g_pGoverner) return g_pGoverner->cancelProcess(own, frames);
+    return g_manager ? g_manager->cancelProcess(own, frames) : -1;
 }
 
-int camVynExcuteDeferJob(int, const KV&, KV&) {
-    VYN_LOGE(LOGIC, "deferred captures are not supported");
-    return -1;
+int camVynExcuteDeferJob(int command, const KV& params, KV& answer) {
+    return g_pGoverner ? g_pGoverner->executeDeferJob(command, ClientParams(params), answer) : -1;
 }
 
 int camVynSyncProcessImages(std::vector<image_info_t>& frames, const KV& params, const std::string& algo,

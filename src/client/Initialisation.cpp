@@ -57,7 +57,9 @@ int camVynInit(void*, const KV& params, const KV& vendorTags, camera_metadata* s
     if (!staticMetadata) VYN_LOGE(LOGIC, "imgSource buffer is invalid");
     {
         std::lock_guard lock(*g_manager);
+        if (g_pGoverner) g_pGoverner->init(info);
         g_manager->init(info);
+        if (g_pGoverner) g_pGoverner->saveInitParams(info);
         g_manager->incInitSent();
         g_manager->setSkipPreviewDecision(false);
     }
@@ -105,6 +107,7 @@ int camVynDeinit(void*, const KV& params) {
     {
         std::lock_guard lock(*g_manager);
         g_manager->deinit(params);
+        if (g_pGoverner) g_pGoverner->deInit(params);
         if (g_manager->getInitSent() != 0) g_manager->decInitSent();
     }
     VYNSimulation::simulationDestroyInstance(SIMULATION_REPLAY);

@@ -18,6 +18,7 @@
 using namespace android;
 
 VYNManagerBase* g_manager = nullptr;
+VYNDeferJobGovernerBase* g_pGoverner = nullptr;
 void* g_pVYNInterfaceLibHandle = nullptr;
 void* g_pMemtrackerLibHandle = nullptr;
 
@@ -59,15 +60,15 @@ CreateChoice readCreateParams(const KV& params) {
     return choice;
 }
 
-void createManager(const CreateChoice& choice, VYNDataCallback data, VYNBoostCallback event) {
-    if (choice.version == "VYNVersion6") {
-        VYN_LOGE(LOGIC, "deferred captures are not supported, %s works as VYNVersion5", choice.version.c_str());
-    } else if (choice.version != "VYNVersion5") {
+void createManager(const CreateChoice& choice, VYNDataCallback data, VYNBoostCallback event, int userId) {
+    const bool mayDefer = choice.version == "VYNVersion6";
+    if (!mayDefer && choice.version != "VYNVersion5") {
         VYN_LOGE(LOGIC, "%s is not supported, no manager is created", choice.version.c_str());
         return;
     }
     g_manager = vynNewTraced<VYNCaptureManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
                                                 g_pVYNInterfaceLibHandle, choice.needClient);
+    if (mayDefer) g_pGoverner = createGoverner(data, g_manager, userId, g_pVYNInterfaceLibHandle);
 }
 
 }  // namespace
@@ -104,7 +105,7 @@ int camVynCreate(VYNNotifyCallback, VYNDataCallback data, VYNBoostCallback event
     camVynInitEnv(userId);
     const CreateChoice choice = readCreateParams(params);
     VYN_LOGI(LOGIC, "VYN Version: %s", choice.version.c_str());
-    if (!g_manager) createManager(choice, data, event);
+    if (!g_manager) createManager(choice, data, event, userId);
     if (vynGetDebugPropInt("vendor.kelmar.vyn.res.detect") >= 1) VYNRuntimeChecker::checkResources();
     return 0;
 }
@@ -117,10 +118,12 @@ int camVynCreateWrapper(VYNDataCallback data, VYNBoostCallback event, int userId
 
 void camVynDestroy() {
     flushBurstCache();
-    // The manager's threads read configurations until they have ended.
-    VYN_DELETE(g_manager);
-    unloadKmSecurityLib();
-    closeLibrary(g_pVYNInterfaceLibHandle);
+    // A governor has captures left to process: it, the manager and their libraries stay until the process ends.
+    if (!g_pGoverner) {
+        VYN_DELETE(g_manager);  // first: its threads read configurations until they have ended
+        unloadKmSecurityLib();
+        closeLibrary(g_pVYNInterfaceLibHandle);
+    }
     closeLibrary(g_pMemtrackerLibHandle);
 }
 

@@ -91,10 +91,13 @@ int camVynGetRuntimeInfo(void*, runtime_info_t& info) {
         return -1;
     }
     g_manager->getRuntimeInfo(info);
+    if (g_pGoverner) info.mInputMemSize += static_cast<int32_t>(g_pGoverner->getCacheMemory() >> 20);
     return 0;
 }
 
-int camVynGetHoldBuffers(void*, int hash) { return g_manager ? g_manager->getHoldBuffers(hash) : 0; }
+int camVynGetHoldBuffers(void*, int hash) {
+    return (g_pGoverner ? g_pGoverner->getHoldBuffers(hash) : 0) + (g_manager ? g_manager->getHoldBuffers(hash) : 0);
+}
 
 std::string camVynGetVynVersion() {
     VYN_LOGI(ALGO_JNI, "2021.06.17,version: %s", kVersion);

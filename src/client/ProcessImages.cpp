@@ -44,6 +44,13 @@ constexpr struct {
     {"watermark_width", &slogan_info_t::sloganWidth},
 };
 
+// Of several values for one key the last counts.
+std::string valueOf(const KV& params, std::string_view key) {
+    const auto pair = std::find_if(params.rbegin(), params.rend(), [&](const auto& param) { return param.key == key; });
+    return pair == params.rend() ? std::string() : pair->value;
+}
+int numberOf(const KV& params, std::string_view key) { return parseNumber(valueOf(params, key), 0); }
+
 void readWatermarkParams(const KV& params, Watermark& watermark) {
     for (const auto& [key, value] : params) {
         for (const auto& number : kDescriptionNumbers)
@@ -100,7 +107,7 @@ bool isComplete(const slogan_info_t& slot) {
 
 // The texts of a bracketed list; empty unless there is one for each slot.
 std::vector<std::string> slotTexts(const KV& params, const char* key) {
-    const std::string text = VYNParamsHolder::get(params, key);
+    const std::string text = valueOf(params, key);
     std::vector<std::string> pieces;
     if (text.size() > 2) splitString(text.substr(1, text.size() - 2), pieces, ",");
     if (pieces.size() != kSlots) pieces.clear();
@@ -141,7 +148,7 @@ void describeOneElement(const KV& params, Watermark& watermark) {
         return;
     }
     for (const char* key : {"watermark_border_x", "watermark_border_Y"})
-        slot.reserveValue.push_back({key, std::to_string(VYNParamsHolder::get<int>(params, key))});
+        slot.reserveValue.push_back({key, std::to_string(numberOf(params, key))});
     watermark.description.sloganInfos.front() = slot;
 }
 
@@ -163,7 +170,7 @@ int camVynProcessImages(std::vector<image_info_t>& frames, KV& params, const obj
     if (VYNSimulation* simulation = VYNSimulation::head()) simulation->simulationProcessImages(frames, params);
 
     std::vector<std::string> algos;
-    splitString(VYNParamsHolder::get(params, "capture_algo_list"), algos, ",");
+    splitString(valueOf(params, "capture_algo_list"), algos, ",");
     if (algos.empty()) {
         VYN_LOGE(LOGIC, "algoFlag is null");
         reportFrameworkError(FRAMEWORK_NO_ALGORITHMS);
@@ -171,10 +178,10 @@ int camVynProcessImages(std::vector<image_info_t>& frames, KV& params, const obj
     }
     slogan_info_v watermark = describeWatermark(params, objects);
 
-    const int number = VYNParamsHolder::get<int>(params, "rec_burst_number");
+    const int number = numberOf(params, "rec_burst_number");
     if (!frames.empty() && number >= 1 && mayWaitForItsBurst()) {
         const auto mode = BurstCache::configuredMode();
-        const int total = VYNParamsHolder::get<int>(params, "cShotRequestNum");
+        const int total = numberOf(params, "cShotRequestNum");
         VYN_LOGI(LOGIC, "burstShotNum =%d, burstShotCaptureRequestNum = %d, count=%d", number, total,
                  static_cast<int>(params.size()));
         if (mode == BurstCache::MODE_PER_FRAME || mode == BurstCache::MODE_PER_REQUEST)
