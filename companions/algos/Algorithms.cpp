@@ -9,7 +9,10 @@
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
+#include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
+
+#include <system/camera_metadata.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -164,7 +167,30 @@ int fuseAll(PictralData& record) {
     return DONE;
 }
 
-int inPlace(PictralData* record, void (*filter)(const Picture&)) {
+// The camera tells the faces in places of its sensor.
+std::vector<Face> facesOf(const PictralData& record, const Plane& luma) {
+    void* places = nullptr;
+    size_t count = 0;
+    int32_t sensor[4];  // left, top, width, height
+    if (VYNMetadata::getRecord(record.staticMetadata, ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE, sensor, sizeof(sensor)) !=
+        sizeof(sensor)) {
+        sensor[2] = luma.width;
+        sensor[3] = luma.height;
+    }
+    VYNMetadata::getMetadata(record.logicMetadata[0], ANDROID_STATISTICS_FACE_RECTANGLES, &places, &count);
+    std::vector<Face> faces;
+    const auto* place = static_cast<const int32_t*>(places);
+    const auto scaled = [](int64_t value, int length, int32_t of) {
+        return static_cast<int>(std::clamp<int64_t>(value * length / std::max(of, 1), 0, length));
+    };
+    for (size_t i = 0; place && i + 4 <= count; i += 4)
+        faces.push_back({scaled(place[i], luma.width, sensor[2]), scaled(place[i + 1], luma.height, sensor[3]),
+                         scaled(place[i + 2], luma.width, sensor[2]), scaled(place[i + 3], luma.height, sensor[3])});
+    return faces;
+}
+
+template <class F>
+int inPlace(PictralData* record, F filter) {
     if (!record || !record->vynInputBuff[0].imageBuffer) return NO_PICTURE;
     const Image image(record->vynInputBuff[0].imageBuffer, kLockReadWrite);
     if (!image) return NO_PICTURE;
@@ -188,6 +214,14 @@ int denoisePicture(PictralData* record) {
 
 int sharpenPicture(PictralData* record) {
     return guarded(__func__, [record] { return inPlace(record, sharpen); });
+}
+
+int beautifyFaces(PictralData* record) {
+    return guarded(__func__, [record] {
+        return inPlace(record, [record](const Picture& picture) {
+            for (const Face& face : facesOf(*record, picture.planes[0])) smoothSkin(picture, face);
+        });
+    });
 }
 
 int developRaw(PictralData* record) {

@@ -12,6 +12,7 @@ int mergeFrames(PictralData* record);
 int fuseExposures(PictralData* record);
 int denoisePicture(PictralData* record);
 int sharpenPicture(PictralData* record);
+int beautifyFaces(PictralData* record);
 int developRaw(PictralData* record);
 int drawWatermark(PictralData* record);
 int scalePicture(PictralData* record);

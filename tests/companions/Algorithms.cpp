@@ -230,6 +230,32 @@ TEST(Algorithms, SharpeningMakesEdgesSteepWithoutHalos) {
     EXPECT_LT(noiseOf(Pixels(image)), 1.25f * noise);
 }
 
+TEST(Algorithms, FacesLoseTheirSpotsAndKeepTheirOutlines) {
+    const Scene spots = [](float x, float y) {
+        Samples samples = stillScene(x, y);
+        const float column = std::floor(x / 24), row = std::floor(y / 24);
+        const float fromMiddle = std::hypot(x - 24 * column - 12, y - 24 * row - 12);
+        samples.luma += 10 * std::sin(column * 12.9f + row * 78.2f) * std::exp(-fromMiddle * fromMiddle / 32);
+        return samples;
+    };
+    auto record = recordOf({draw(spots, 0)});
+    const int32_t face[] = {80, 80, 440, 400};
+    record->logicMetadata[0] = allocate_camera_metadata(1, 32);
+    add_camera_metadata_entry(record->logicMetadata[0], ANDROID_STATISTICS_FACE_RECTANGLES, face, 4);
+    AHardwareBuffer* const image = record->vynInputBuff[0].imageBuffer;
+    const auto spotsIn = [&](const Area& area) {
+        const Pixels picture(image);
+        return deviationOf(area, [&](int x, int y) { return picture.luma(x, y); });
+    };
+    constexpr Area kCheek{160, 200, 240, 280}, kOutside{20, 20, 78, 440};
+    const float cheek = spotsIn(kCheek), outside = spotsIn(kOutside);
+    const Edge edge = edgeOf(Pixels(image));
+    ASSERT_EQ(words(ALGO_TYPE_FACE_BEAUTY).process(record.get()), 0);
+    EXPECT_LT(spotsIn(kCheek), 0.6f * cheek);
+    EXPECT_EQ(spotsIn(kOutside), outside);
+    EXPECT_NEAR(edgeOf(Pixels(image)).width, edge.width, 0.3f);
+}
+
 TEST(Algorithms, RawImagesAreDeveloped) {
     // Grey as a camera sees it, in steps; the last field is red.
     const auto mosaic = [](int x, int y) {
