@@ -15,6 +15,7 @@
 #include <future>
 #include <memory>
 #include <optional>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -148,7 +149,8 @@ bool addSceneFrames(const KV& params, std::vector<image_info_t>& frames) {
     return true;
 }
 
-std::optional<Result> takeBurst(const Options& options) {
+// Without a picture when the library refuses something.
+Result takeBurst(const Options& options) {
     const size_t count = options.photos.empty() ? std::size(kHand) : options.photos.size();
     // One list for every call of a capture; the next capture would have another identity.
     KV params{{"identity", "1"},
@@ -159,19 +161,20 @@ std::optional<Result> takeBurst(const Options& options) {
               {"capture_algo_list", "vyn_algo_mfll,vyn_algo_lpnr,vyn_algo_ai_deblur"},
               {"capture_request_num", std::to_string(count)}};
     camVynInit(nullptr, params, {}, nullptr);
-    if (camVynStartCapture(params) != 0) return std::nullopt;
+    if (camVynStartCapture(params) != 0) return {};
     std::vector<image_info_t> frames;
     if (!(options.photos.empty() ? addSceneFrames(params, frames) : addPhotos(options.photos, params, frames)))
-        return std::nullopt;
+        return {};
     KV answer;
-    if (camVynProcessImages(frames, params, {}, answer) != 0) return std::nullopt;
+    if (camVynProcessImages(frames, params, {}, answer) != 0) return {};
 
     auto result = g_result.get_future();
-    printf("Processing");
-    while (result.wait_for(std::chrono::seconds(1)) != std::future_status::ready) {
-        printf(".");
+    const char* progress = "Processing";
+    do {
+        fputs(progress, stdout);
         fflush(stdout);
-    }
+        progress = ".";
+    } while (result.wait_for(std::chrono::seconds(1)) != std::future_status::ready);
     puts("");
     return result.get();
 }
@@ -179,7 +182,10 @@ std::optional<Result> takeBurst(const Options& options) {
 bool report(const Result& result, const std::string& path) {
     if (!result.errors.empty()) fprintf(stderr, "The library reports errors: %s\n", result.errors.c_str());
     if (result.jpeg.empty()) {
-        fputs("There is no picture.\n", stderr);
+        fputs(
+            "There is no picture. For the library's log see "
+            "examples/phone/odm/etc/camera/config/kelmar_camera_vyn_log\n",
+            stderr);
         return false;
     }
     const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "wb"), fclose);
@@ -187,10 +193,11 @@ bool report(const Result& result, const std::string& path) {
         perror(path.c_str());
         return false;
     }
-    std::string times = result.times;
-    for (char& character : times)
-        if (character == ',') character = '\n';
-    printf("Time of each stage in ms:\n%s\n", times.c_str());
+    std::istringstream stages(result.times);
+    for (std::string stage; std::getline(stages, stage, ',');) {
+        const size_t colon = stage.rfind(':');
+        printf("%8s ms  %s\n", stage.substr(colon + 1).c_str(), stage.substr(0, colon).c_str());
+    }
     printf("The picture of %d x %d is in %s\n", result.width, result.height, path.c_str());
     return true;
 }
@@ -205,8 +212,8 @@ int main(int count, char** arguments) {
     }
     setenv("VYN_ROOT", PHONE, 0);  // the folder that stands for the phone's file system
     camVynCreate(nullptr, onData, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const std::optional<Result> result = takeBurst(*options);
+    const Result result = takeBurst(*options);
     camVynDeinit(nullptr, {});
     camVynDestroy();
-    return result && report(*result, options->output) ? EXIT_SUCCESS : EXIT_FAILURE;
+    return report(result, options->output) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

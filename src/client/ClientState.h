@@ -41,3 +41,8 @@ bool isDeferJob(const KV& params);
 void flushBurstCache();
 
 }  // namespace android
+using android::custom_notify_callback;
+using android::isDeferJob;
+using android::parsePreviewConfigure;
+using android::SavedInits;
+using android::skipDecisionUntilCapInited;
