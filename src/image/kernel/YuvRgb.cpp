@@ -214,13 +214,13 @@ void convertStripBack(const YuvImage& image, const Bitmap& bitmap, int x, int y,
     constexpr uint32_t opaque = ~0u << 3 * bits;
     const Sample* chroma = image.chromaRow<Sample>(y / 2) + x;
     ColourShifts shifts;
-    for (int i = 0; i < count; ++i) {
-        const int pair = i & ~1;
-        const float u = chroma[pair + !image.cbFirst] - middle, v = chroma[pair + image.cbFirst] - middle;
-        shifts.red[i] = 1.402f * v;
-        shifts.green[i] = 0.714f * v;
-        shifts.green2[i] = 0.344f * u;
-        shifts.blue[i] = 1.772f * u;
+    for (int i = 0; i < count; i += 2) {
+        const float first = chroma[i] - middle, second = chroma[i + 1] - middle;
+        const float u = image.cbFirst ? first : second, v = image.cbFirst ? second : first;
+        shifts.red[i] = shifts.red[i + 1] = 1.402f * v;
+        shifts.green[i] = shifts.green[i + 1] = 0.714f * v;
+        shifts.green2[i] = shifts.green2[i + 1] = 0.344f * u;
+        shifts.blue[i] = shifts.blue[i + 1] = 1.772f * u;
     }
     auto clamp = [=](float value) { return uint32_t(std::clamp(int(value + 0.5f), 0, highest)); };
     for (int row = y; row < y + 2; ++row) {
