@@ -34,12 +34,13 @@ void eachRow(const P010Beside8& images, bool swapPairs, Convert convert) {
 
 }  // namespace
 
-void shiftDown(const uint16_t* src, uint16_t* dst, size_t count, int bits) {
-    for (size_t i = 0; i < count; ++i) dst[i] = src[i] >> bits;
+// With a known distance, the compiler shifts the words as they are.
+void highToLow(const uint16_t* src, uint16_t* dst, size_t count) {
+    for (size_t i = 0; i < count; ++i) dst[i] = src[i] >> 6;
 }
 
-void shiftUp(const uint16_t* src, uint16_t* dst, size_t count, int bits) {
-    for (size_t i = 0; i < count; ++i) dst[i] = src[i] << bits;
+void lowToHigh(const uint16_t* src, uint16_t* dst, size_t count) {
+    for (size_t i = 0; i < count; ++i) dst[i] = src[i] << 6;
 }
 
 void highTo8(const P010Beside8& images, bool swapPairs) {
