@@ -1,9 +1,13 @@
 #include "algos/Algorithms.h"
 
+#include "algos/Develop.h"
 #include "algos/Filters.h"
+#include "algos/Images.h"
 #include "algos/Merge.h"
+#include "algos/Watermark.h"
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNFormatConverter.h>
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
@@ -15,48 +19,6 @@
 namespace algos {
 
 namespace {
-
-// An image's pixels, for as long as the object lives.
-class Image {
-public:
-    Image(AHardwareBuffer* buffer, uint64_t usage) : mLock(buffer, usage) {
-        if (!mLock) return;
-        const Format* format = std::find_if(std::begin(kFormats), std::end(kFormats), [this](const Format& known) {
-            return known.number == mLock.planes.format;
-        });
-        if (format == std::end(kFormats)) return;
-        const int sample = format->kind == Plane::BYTES ? 1 : 2;
-        const VynBufferPlanes& planes = mLock.planes;
-        const int width = static_cast<int>(planes.width), height = static_cast<int>(planes.height);
-        picture.planes[0] = {planes.planes[0].data, width, height, planes.planes[0].rowStride, 1, format->kind};
-        picture.count = 1;
-        if (planes.planeCount < 2) return;
-        for (int i = 0; i < 2; ++i)
-            picture.planes[1 + i] = {planes.planes[1].data + i * sample,
-                                     (width + 1) / 2,
-                                     (height + 1) / 2,
-                                     planes.planes[1].rowStride,
-                                     2,
-                                     format->kind};
-        picture.count = 3;
-    }
-    explicit operator bool() const { return picture.count > 0; }
-
-    Picture picture;
-
-private:
-    struct Format {
-        uint32_t number;
-        Plane::Kind kind;
-    };
-    // NV21, NV12, grey, and the two of ten bits, whose samples lie in the low bits here.
-    static constexpr Format kFormats[] = {{17, Plane::BYTES},
-                                          {35, Plane::BYTES},
-                                          {0x20203859, Plane::BYTES},
-                                          {54, Plane::WORDS},
-                                          {0x7FA30C0A, Plane::WORDS}};
-    PlaneLock mLock;
-};
 
 bool isAlike(const VYNBufferInfo& a, const VYNBufferInfo& b) {
     VynBufferDesc first, second;
@@ -75,18 +37,6 @@ int baseOf(const PictralData& record, int count) {
         if (slots[i].imageBuffer && slots[i].role == slots[0].role && slots[i].sharpness > slots[base].sharpness)
             base = i;
     return base;
-}
-
-BufferRef newImageLike(AHardwareBuffer* image) {
-    VynBufferDesc desc;
-    camVynBufferDesc(image, &desc);
-    AHardwareBuffer* result = nullptr;
-    VYNMemTrace::HardwareBuff::allocate(desc.width, desc.height, desc.format, &result, desc.usage | kLockReadWrite,
-                                        "merged", __FILE_NAME__, __LINE__);
-    int dataspace = 0;
-    if (result && camVynBufferGetDataspace(image, &dataspace) == 0) camVynBufferSetDataspace(result, dataspace);
-    if (result) camVynBufferSetTimestamp(result, desc.timestamp, nullptr);
-    return BufferRef(result);
 }
 
 // The captures whose merge has to stop, by identity.
@@ -146,8 +96,7 @@ int merge(PictralData& record) {
             return STOPPED;
     }
     images.clear();
-    VYN_BUFFER_RELEASE(slots[0].imageBuffer);
-    slots[0].imageBuffer = result.release();
+    replaceImage(slots[0], std::move(result));
     VYN_LOGI(ALGO_INTERFACE, "merged %zu of %d frames, base %d", frames.size(), count, base);
     return DONE;
 }
@@ -172,6 +121,40 @@ int denoisePicture(PictralData* record) {
 
 int sharpenPicture(PictralData* record) {
     return guarded(__func__, [record] { return inPlace(record, sharpen); });
+}
+
+int developRaw(PictralData* record) {
+    return record ? guarded(__func__, [record] { return develop(*record); }) : NO_PICTURE;
+}
+
+int drawWatermark(PictralData* record) {
+    return record ? guarded(__func__, [record] { return draw(*record); }) : NO_PICTURE;
+}
+
+// To the size that the client asked for, out of the part that the library chose.
+int scalePicture(PictralData* record) {
+    if (!record || !record->vynInputBuff[0].imageBuffer) return NO_PICTURE;
+    VYNBufferInfo& slot = record->vynInputBuff[0];
+    VynBufferDesc desc;
+    camVynBufferDesc(slot.imageBuffer, &desc);
+    const uint32_t width = record->param("output_width", 0u), height = record->param("output_height", 0u);
+    const auto& [left, top, right, bottom] = record->upscaleRect;
+    const bool isPart = left >= 0 && top >= 0 && right > left && bottom > top;
+    if (width == 0 || height == 0 || (width == desc.width && height == desc.height && !isPart)) return DONE;
+    VYNRECT part{0, 0, desc.width, desc.height};
+    if (isPart)
+        part = {static_cast<uint32_t>(left), static_cast<uint32_t>(top), static_cast<uint32_t>(right - left),
+                static_cast<uint32_t>(bottom - top)};
+
+    BufferRef scaled = newImageLike(slot.imageBuffer, width, height);
+    {
+        PlaneLock in(slot.imageBuffer, kLockRead), out(scaled.get(), kLockReadWrite);
+        if (!in) return NO_PICTURE;
+        if (!out) return NO_MEMORY;
+        if (android::VYNFormatConverter::scale(in.planes, out.planes, &part, false) != 0) return NO_PICTURE;
+    }
+    replaceImage(slot, std::move(scaled));
+    return DONE;
 }
 
 int stopMerge(PictralData* record) {

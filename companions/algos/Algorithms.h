@@ -11,6 +11,9 @@ enum Status { DONE = 0, NO_PICTURE = 1, NO_MEMORY = 2, STOPPED = 3 };
 int mergeFrames(PictralData* record);
 int denoisePicture(PictralData* record);
 int sharpenPicture(PictralData* record);
+int developRaw(PictralData* record);
+int drawWatermark(PictralData* record);
+int scalePicture(PictralData* record);
 
 // The merge of a deferred capture may be stopped at any time; it then leaves the record as it was.
 int stopMerge(PictralData* record);

@@ -11,47 +11,32 @@ namespace {
 
 constexpr int kReach = 3;            // pixels around each one that may be like it, in each direction
 constexpr int kMargin = kReach + 1;  // and their neighbours
-constexpr int kSpan = 256;           // pixels that are worked on at once, so that all they need stays near
-constexpr int kMostChannels = 2;
 
-// Channels of one size that are compared and cleaned together.
-class Cleaner {
-public:
-    Cleaner(const Plane* planes, int count) : mPlanes(planes), mCount(count) {
-        for (int i = 0; i < count; ++i) {
-            mSources[i] = FloatImage(planes[i], kMargin);
-            const Noise noise(planes[i]);
-            for (size_t shade = 0; shade < kShades; ++shade) {
-                const float variance = noise.variance(shade * (planes[i].top() + 1) / kShades);
-                mScales[i][shade] = 1 / (kStrength * std::max(variance, 1e-3f));
-            }
-        }
+}  // namespace
+
+Cleaner::Cleaner(const Plane* planes, int count) : mCount(count), mShadesPerSample(kShades / (planes[0].top() + 1)) {
+    constexpr float kStrength = 1.2f;  // noise coarser than a pixel shows less of itself in the grain
+    for (int i = 0; i < count; ++i) {
+        mSources[i] = FloatImage(planes[i], kMargin);
+        const Noise noise(planes[i]);
+        for (size_t shade = 0; shade < kShades; ++shade)
+            mScales[i][shade] = 1 / (kStrength * std::max(noise.variance(shade / mShadesPerSample), 1e-3f));
     }
-    void clean(int y) const;
+}
 
-private:
-    static constexpr size_t kShades = 64;
-    static constexpr float kStrength = 1.2f;  // noise coarser than a pixel shows less of itself in the grain
+const float* Cleaner::source(int channel, int y, int x) const {
+    return mSources[channel].row(y + kMargin) + x + kMargin;
+}
 
-    void cleanSpan(int y, int x, int count, float* const* out) const;
-    const float* source(int channel, int y, int x) const { return mSources[channel].row(y + kMargin) + x + kMargin; }
-
-    const Plane* mPlanes;
-    const int mCount;
-    FloatImage mSources[kMostChannels];
-    std::array<float, kShades> mScales[kMostChannels];  // by brightness: 1 / variance
-};
-
-void Cleaner::cleanSpan(int y, int x, int count, float* const* out) const {
+void Cleaner::clean(int y, int x, int count, float* const* out) const {
     // Two places are alike while their 3 x 3 pixels differ by what noise does, twice its variance; at three times as
     // much they no longer are.
     constexpr float kPatch = 9, kUsual = 2, kUnlike = 3;
     float scale[kMostChannels][kSpan], total[kSpan], distance[kSpan + 2], weight[kSpan];
     for (int channel = 0; channel < mCount; ++channel) {
         const float* middle = source(channel, y, x);
-        const float shades = kShades / (mPlanes[channel].top() + 1);
         for (int i = 0; i < count; ++i)
-            scale[channel][i] = mScales[channel][static_cast<int>(middle[i] * shades)] / (kPatch * mCount);
+            scale[channel][i] = mScales[channel][static_cast<int>(middle[i] * mShadesPerSample)] / (kPatch * mCount);
         std::copy_n(middle, count, out[channel]);
     }
     std::fill_n(total, count, 1.f);
@@ -90,27 +75,21 @@ void Cleaner::cleanSpan(int y, int x, int count, float* const* out) const {
         for (int i = 0; i < count; ++i) out[channel][i] /= total[i];
 }
 
-void Cleaner::clean(int y) const {
-    const int width = mPlanes[0].width;
-    std::vector<float> rows[kMostChannels];
-    for (auto& row : rows) row.resize(width);
-    for (int x = 0; x < width; x += kSpan) {
-        float* const out[kMostChannels] = {rows[0].data() + x, rows[1].data() + x};
-        cleanSpan(y, x, std::min(kSpan, width - x), out);
-    }
-    for (int channel = 0; channel < mCount; ++channel) storeRow(mPlanes[channel], y, rows[channel].data());
-}
-
-void clean(const Plane* planes, int count) {
-    const Cleaner cleaner(planes, count);
-    inParts(planes[0].height, 16, kToTheEnd, [&](int begin, int end) {
-        for (int y = begin; y < end; ++y) cleaner.clean(y);
-    });
-}
-
-}  // namespace
-
 void denoise(const Picture& picture) {
+    const auto clean = [](const Plane* planes, int count) {
+        const Cleaner cleaner(planes, count);
+        inParts(planes[0].height, 16, kToTheEnd, [&](int begin, int end) {
+            const int width = planes[0].width;
+            std::vector<float> rows[2] = {std::vector<float>(width), std::vector<float>(width)};
+            for (int y = begin; y < end; ++y) {
+                for (int x = 0; x < width; x += Cleaner::kSpan) {
+                    float* const out[] = {rows[0].data() + x, rows[1].data() + x};
+                    cleaner.clean(y, x, std::min(Cleaner::kSpan, width - x), out);
+                }
+                for (int i = 0; i < count; ++i) storeRow(planes[i], y, rows[i].data());
+            }
+        });
+    };
     clean(picture.planes, 1);
     if (picture.count > 1) clean(picture.planes + 1, 2);
 }

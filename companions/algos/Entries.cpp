@@ -43,7 +43,8 @@ SubAlgoInfo* findSubAlgo(uint32_t SubAlgoInfo::*member, uint32_t number) {
 PICTRAL_COMPANION_API int getAlgoWrapperList(AlgoInterfaceFunc* table, size_t bytes) {
     const size_t count = bytes / sizeof(AlgoInterfaceFunc);
     for (size_t type = 0; type < count; ++type) {
-        const algos::Algorithm* algorithm = algos::findAlgorithm(static_cast<AlgoType>(type));
+        const AlgoType same = type == android::ALGO_TYPE_PRE_RAW2YUV ? android::ALGO_TYPE_RAW2YUV : AlgoType(type);
+        const algos::Algorithm* algorithm = algos::findAlgorithm(same);
         table[type] = algorithm ? algorithm->words : AlgoInterfaceFunc();
         table[type].type = type;
     }

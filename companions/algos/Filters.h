@@ -2,12 +2,34 @@
 
 #include "algos/Plane.h"
 
+#include <array>
+
 namespace algos {
+
+// Takes the noise out of channels of one size, one or two, which are compared together: each pixel becomes the mean of
+// those around it whose surroundings look alike. It works on a copy of the planes.
+class Cleaner {
+public:
+    static constexpr int kSpan = 256;  // the most pixels at once, so that all they need stays near
+
+    Cleaner(const Plane* planes, int count);
+    void clean(int y, int x, int count, float* const* out) const;  // a row of each channel
+
+private:
+    static constexpr int kMostChannels = 2;
+    static constexpr size_t kShades = 64;
+
+    const float* source(int channel, int y, int x) const;
+
+    const int mCount;
+    FloatImage mSources[kMostChannels];
+    float mShadesPerSample;
+    std::array<float, kShades> mScales[kMostChannels];  // by brightness: 1 / variance
+};
 
 // Both work in place and are never left half done.
 
-// Takes the noise out of plain areas and keeps edges and textures: each pixel becomes the mean of those around it whose
-// surroundings look alike.
+// Takes the noise out of plain areas and keeps edges and textures.
 void denoise(const Picture& picture);
 
 // Makes edges steeper. No pixel gets much darker or brighter than what lies around it, and noise stays as it is.

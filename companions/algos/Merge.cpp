@@ -1,6 +1,7 @@
 #include "algos/Merge.h"
 
 #include "algos/Align.h"
+#include "algos/Filters.h"
 #include "algos/Noise.h"
 
 #include <algorithm>
@@ -82,6 +83,7 @@ public:
     bool alignFrames();
     bool compareFrames();
     bool weighFrames();
+    void cleanWhatIsAlone();
     bool blend(const Picture& out);
 
 private:
@@ -94,8 +96,10 @@ private:
     float weightOf(const Difference& difference, const Block& block, const ByShade (&usual)[KINDS]) const;
     void weigh(Other& other, const ByShade (&usual)[KINDS]) const;
     bool isInside(const Other& other, int column, int row) const;
-    void blendRow(int plane, int y, float* sum, float* total, float* warped, float* weights) const;
-    void weightsOfRow(const Other& other, int y, int block, int width, float* out) const;
+    struct Rows;
+    void blendRow(int plane, int y, Rows& rows) const;
+    void addCleaned(int plane, int y, Rows& rows) const;
+    void spread(const std::vector<float>& blocks, int y, int block, std::vector<float>& row) const;
     int shadeOf(const Block& block) const {
         return std::clamp(static_cast<int>(block.brightness * mShadesPerSample), 0, kShades - 1);
     }
@@ -107,6 +111,13 @@ private:
     const float mShadesPerSample;
     std::vector<Block> mBlocks;
     std::vector<Other> mOthers;
+    std::vector<float> mAlone;             // how much of a block only the base shows; empty: nothing
+    std::unique_ptr<Cleaner> mCleaned[2];  // of the base, luma and chroma
+};
+
+struct Merger::Rows {
+    explicit Rows(int width) : sum(width), total(width), warped(width), weights(width) {}
+    std::vector<float> sum, total, warped, weights;
 };
 
 bool Merger::alignFrames() {
@@ -283,32 +294,64 @@ bool Merger::weighFrames() {
 
 // ---- mean
 
-// Between the middles of the blocks weights change evenly, so that no border shows.
-void Merger::weightsOfRow(const Other& other, int y, int block, int width, float* out) const {
+// Where the other frames show something else the base has to stand for itself, and would stay as noisy as it came.
+void Merger::cleanWhatIsAlone() {
+    constexpr float kEnough = 4;  // frames
+    mAlone.assign(mBlocks.size(), 0);
+    for (size_t i = 0; i < mBlocks.size(); ++i) {
+        float frames = 0;
+        for (const Other& other : mOthers) frames += other.weights[i];
+        mAlone[i] = std::max(0.f, 1 - frames / std::min<float>(kEnough, mOthers.size()));
+    }
+    if (std::all_of(mAlone.begin(), mAlone.end(), [](float alone) { return alone == 0; })) return mAlone.clear();
+    mCleaned[0] = std::make_unique<Cleaner>(mBase.planes, 1);
+    if (mBase.count > 1) mCleaned[1] = std::make_unique<Cleaner>(mBase.planes + 1, 2);
+}
+
+// The values of the blocks along a row of pixels. They change evenly from middle to middle, so that no border shows.
+void Merger::spread(const std::vector<float>& blocks, int y, int block, std::vector<float>& row) const {
     const float place = std::clamp((y + 0.5f) / block - 0.5f, 0.f, mRows - 1.f);
-    const int row = std::min(static_cast<int>(place), std::max(mRows - 2, 0));
-    const float* above = other.weights.data() + static_cast<size_t>(row) * mColumns;
+    const int first = std::min(static_cast<int>(place), std::max(mRows - 2, 0));
+    const float* above = blocks.data() + static_cast<size_t>(first) * mColumns;
     const float* below = above + (mRows > 1 ? mColumns : 0);
     const auto at = [&](int column) {
         column = std::clamp(column, 0, mColumns - 1);
-        return above[column] + (below[column] - above[column]) * (place - row);
+        return above[column] + (below[column] - above[column]) * (place - first);
     };
+    const int width = static_cast<int>(row.size());
     float left = at(-1);
     for (int column = 0, x = -block / 2; x < width; ++column, x += block) {
         const float right = at(column), change = (right - left) / block;
-        for (int i = std::max(0, -x); i < std::min(block, width - x); ++i) out[x + i] = left + change * (i + 0.5f);
+        for (int i = std::max(0, -x); i < std::min(block, width - x); ++i) row[x + i] = left + change * (i + 0.5f);
         left = right;
     }
 }
 
-void Merger::blendRow(int plane, int y, float* sum, float* total, float* warped, float* weights) const {
-    const Plane& base = mBase.planes[plane];
-    const int width = base.width, block = plane == 0 ? kBlock : kBlock / 2;
-    loadRow(base, y, 0, width, sum);
-    std::fill_n(total, width, 1.f);
+void Merger::addCleaned(int plane, int y, Rows& rows) const {
+    const int width = static_cast<int>(rows.sum.size());
+    spread(mAlone, y, plane == 0 ? kBlock : kBlock / 2, rows.weights);
+    float cleaned[2][Cleaner::kSpan];
+    float* const out[] = {cleaned[0], cleaned[1]};
+    const float* channel = cleaned[plane == 2];
+    for (int x = 0; x < width; x += Cleaner::kSpan) {
+        const int count = std::min(Cleaner::kSpan, width - x);
+        const float* alone = rows.weights.data() + x;
+        if (std::all_of(alone, alone + count, [](float part) { return part == 0; })) continue;
+        mCleaned[plane != 0]->clean(y, x, count, out);
+        for (int i = 0; i < count; ++i) rows.sum[x + i] += alone[i] * (channel[i] - rows.sum[x + i]);
+    }
+}
+
+void Merger::blendRow(int plane, int y, Rows& rows) const {
+    const int width = static_cast<int>(rows.sum.size());
+    loadRow(mBase.planes[plane], y, 0, width, rows.sum.data());
+    if (!mAlone.empty()) addCleaned(plane, y, rows);
+    std::fill(rows.total.begin(), rows.total.end(), 1.f);
+    float *sum = rows.sum.data(), *total = rows.total.data();
+    const float *weights = rows.weights.data(), *warped = rows.warped.data();
     for (const Other& other : mOthers) {
-        weightsOfRow(other, y, block, width, weights);
-        warpRow(other.picture->planes[plane], other.fields[plane != 0], y, 0, width, warped);
+        spread(other.weights, y, plane == 0 ? kBlock : kBlock / 2, rows.weights);
+        warpRow(other.picture->planes[plane], other.fields[plane != 0], y, 0, width, rows.warped.data());
         for (int x = 0; x < width; ++x) {
             sum[x] += weights[x] * warped[x];
             total[x] += weights[x];
@@ -320,11 +363,10 @@ void Merger::blendRow(int plane, int y, float* sum, float* total, float* warped,
 bool Merger::blend(const Picture& out) {
     for (int plane = 0; plane < mBase.count; ++plane) {
         const bool done = inParts(mBase.planes[plane].height, 16, mStop, [&](int begin, int end) {
-            std::vector<float> rows[4];
-            for (auto& row : rows) row.resize(mWidth);
+            Rows rows(mBase.planes[plane].width);
             for (int y = begin; y < end; ++y) {
-                blendRow(plane, y, rows[0].data(), rows[1].data(), rows[2].data(), rows[3].data());
-                storeRow(out.planes[plane], y, rows[0].data());
+                blendRow(plane, y, rows);
+                storeRow(out.planes[plane], y, rows.sum.data());
             }
         });
         if (!done) return false;
@@ -336,8 +378,11 @@ bool Merger::blend(const Picture& out) {
 
 bool merge(const std::vector<Picture>& frames, size_t base, const Picture& out, const Stop& stop) {
     Merger merger(frames, base, stop);
-    const bool known = frames.size() == 1 || (merger.alignFrames() && merger.compareFrames() && merger.weighFrames());
-    return known && merger.blend(out);
+    if (frames.size() > 1) {
+        if (!merger.alignFrames() || !merger.compareFrames() || !merger.weighFrames()) return false;
+        merger.cleanWhatIsAlone();
+    }
+    return merger.blend(out);
 }
 
 }  // namespace algos

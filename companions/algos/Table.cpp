@@ -62,11 +62,29 @@ constexpr Algorithm merging(SubAlgoType sub) {
     return algorithm;
 }
 
+// Also works on the quick picture that the client gets ahead of the result, and on that of a deferred capture.
+template <AlgoType TYPE>
+constexpr Algorithm quick(SubAlgoType sub, int (*process)(PictralData*)) {
+    Algorithm algorithm = filter<TYPE>(sub, process);
+    algorithm.words.refInit = Life<TYPE>::init;
+    algorithm.words.refUninit = Life<TYPE>::uninit;
+    algorithm.words.refProcess = process;
+    return algorithm;
+}
+
+constexpr Algorithm beforeTheEnd(Algorithm algorithm) {
+    algorithm.merges = true;
+    return algorithm;
+}
+
 constexpr Algorithm kAlgorithms[] = {
     merging<android::ALGO_TYPE_MFLL>(android::SUB_ALGO_MFLL),
     merging<android::ALGO_TYPE_MFNR>(android::SUB_ALGO_STEP_MFNR),
+    beforeTheEnd(quick<android::ALGO_TYPE_RAW2YUV>(android::SUB_ALGO_RAW2YUV, developRaw)),
     filter<android::ALGO_TYPE_LPNR>(android::SUB_ALGO_STEP_LPNR, denoisePicture),
     filter<android::ALGO_TYPE_AI_DEBLUR>(android::SUB_ALGO_AI_DEBLUR, sharpenPicture),
+    quick<android::ALGO_TYPE_UPSCALE>(android::SUB_ALGO_UPSCALE, scalePicture),
+    quick<android::ALGO_TYPE_WATERMARK>(android::SUB_ALGO_WATERMARK, drawWatermark),
 };
 
 }  // namespace

@@ -14,5 +14,11 @@ inline VYNRECT clipped(const VYNRECT& rect, uint32_t width, uint32_t height) {
     return {rect.left, rect.top, length(rect.left, rect.width, width), length(rect.top, rect.height, height)};
 }
 
+inline bool liesInside(const VYNRECT& rect, uint32_t width, uint32_t height) {
+    const VYNRECT inside = clipped(rect, width, height);
+    return inside.width == rect.width && inside.height == rect.height;
+}
+
 }  // namespace android
 using android::clipped;
+using android::liesInside;

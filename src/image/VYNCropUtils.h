@@ -13,7 +13,7 @@ struct VYNFaceRect {
 
 // Where the camera and the application want a capture cropped, from the metadata of its frames. Coordinates are those
 // of the crop tag: divide by the sensor's binning factor for image pixels. 22 stands for a missing tag.
-class VYNCropUtils {
+class PICTRAL_API VYNCropUtils {
 public:
     static int getCropRegion(PictralData* data, VYNRECT& out, int index, bool applyTurboMargin);
     static int getCropRegionHR(PictralData* data, VYNRECT& out, int index);

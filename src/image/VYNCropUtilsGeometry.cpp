@@ -1,6 +1,7 @@
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
+#include "image/ClipRect.h"
 #include "image/CropTags.h"
 #include "image/VYNCropUtils.h"
 
@@ -21,10 +22,9 @@ void cutCentred(uint32_t& start, uint32_t& length, uint32_t wanted) {
 
 // The rectangle without what lies beyond the right and the lower edge; one that begins beyond them is empty there.
 void clip(VYNRECT& rect, const VynBufferDesc& image) {
+    rect = clipped(rect, image.width, image.height);
     rect.left = std::min(rect.left, image.width);
     rect.top = std::min(rect.top, image.height);
-    rect.width = std::min(rect.width, image.width - rect.left);
-    rect.height = std::min(rect.height, image.height - rect.top);
 }
 
 constexpr VYNRECT kDefaultActiveArray{0, 0, 4096, 3072};

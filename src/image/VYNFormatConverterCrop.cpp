@@ -1,5 +1,6 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNText.h"
+#include "image/ClipRect.h"
 #include "image/RawFormats.h"
 #include "image/kernel/CopyRect.h"
 
@@ -25,10 +26,6 @@ VYNRECT centredRect(const VynBufferDesc& image, float ratio) {
     centre(image.width, ratio, rect.left, rect.width);
     centre(image.height, ratio, rect.top, rect.height);
     return rect;
-}
-
-bool liesInside(const VYNRECT& rect, uint32_t width, uint32_t height) {
-    return uint64_t{rect.left} + rect.width <= width && uint64_t{rect.top} + rect.height <= height;
 }
 
 BufferRef copyOfRect(AHardwareBuffer* src, uint32_t format, const VYNRECT& rect) {

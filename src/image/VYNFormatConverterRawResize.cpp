@@ -35,8 +35,7 @@ int VYNFormatConverter::cropY16(VynBufferPlanes& src, VynBufferPlanes& dst, VYNR
         return -1;
     }
     const VYNRECT region = rect ? *rect : VYNRECT{0, 0, src.width, src.height};
-    const VYNRECT inside = clipped(region, src.width, src.height);
-    if (inside.width != region.width || inside.height != region.height) {
+    if (!liesInside(region, src.width, src.height)) {
         VYN_LOGE(LOGIC, "region %u %u %ux%u lies outside %ux%u", region.left, region.top, region.width, region.height,
                  src.width, src.height);
         return -1;

@@ -1,5 +1,6 @@
-// The algorithm library's work on pixels: a scene is drawn as a camera sees it, with noise, and the results are
-// measured.
+// The algorithm library's work on pixels, called as the library calls it.
+
+#include "companions/Scene.h"
 
 #include <pictral/PictralData.h>
 #include <pictral/VynBuffer.h>
@@ -8,21 +9,19 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <standin.h>
+#include <system/camera_metadata.h>
 
-#include <algorithm>
-#include <array>
 #include <cmath>
-#include <functional>
+#include <cstring>
 #include <memory>
-#include <random>
 #include <string>
 #include <vector>
 
 namespace {
 
-constexpr int kWidth = 640, kHeight = 480;
-constexpr uint32_t kNv21 = 17, kRaw16 = 32, kP010 = 54;
-constexpr float kNoise = 6, kDark = 90, kBright = 150, kEdgeSoftness = 1.2f;
+using namespace scene;
+
+constexpr uint32_t kRaw16 = 32;
 
 template <class T>
 T* entry(const char* name) {
@@ -38,163 +37,6 @@ const AlgoInterfaceFunc& words(AlgoType type) {
         return all;
     }();
     return table[type];
-}
-
-// ---- the scene: plain on the left, an upright edge in the middle, a fine pattern on the right
-
-struct Samples {
-    float luma, chroma[2];
-};
-using Scene = std::function<Samples(float x, float y)>;
-
-float edgeAt(float y) { return 300 + 0.08f * (y - kHeight / 2.f); }
-
-Samples stillScene(float x, float y) {
-    const float pattern = x > 420 ? 25 * std::sin(x * 0.9f) * std::sin(y * 0.8f) : 0;
-    const float edge = 0.5f + 0.5f * std::tanh((x - edgeAt(y)) / kEdgeSoftness);
-    const float unevenness = 12 * std::sin(x * 0.02f) * std::sin(y * 0.03f);
-    return {kDark + (kBright - kDark) * edge + pattern + (x > 250 ? unevenness : 0), {118, 137}};
-}
-
-// A ball that is elsewhere in each frame: brighter than what is behind it, or only of another colour.
-Scene withBall(float x, float y, bool onlyColour) {
-    return [=](float atX, float atY) {
-        Samples samples = stillScene(atX, atY);
-        const float inside = 1 / (1 + std::exp(2 * (std::hypot(atX - x, atY - y) - 30)));
-        if (onlyColour)
-            samples.chroma[1] += 40 * inside;
-        else
-            samples.luma += (200 - samples.luma) * inside;
-        return samples;
-    };
-}
-
-// How a hand moves the camera between two frames.
-struct Pose {
-    float x = 0, y = 0, turn = 0;
-    Scene operator()(const Scene& scene) const {
-        return [=, *this](float atX, float atY) {
-            const float fromX = atX - kWidth / 2.f, fromY = atY - kHeight / 2.f;
-            return scene(kWidth / 2.f + x + fromX * std::cos(turn) - fromY * std::sin(turn),
-                         kHeight / 2.f + y + fromX * std::sin(turn) + fromY * std::cos(turn));
-        };
-    }
-};
-constexpr Pose kPoses[] = {{},
-                           {3.4f, -2.3f, 0.004f},
-                           {-5.7f, 1.1f, -0.003f},
-                           {0.5f, 0.5f, 0.002f},
-                           {7.2f, 4.8f, 0.005f},
-                           {-2.6f, -6.4f, -0.005f},
-                           {1.3f, 3.7f, 0.001f},
-                           {-4.1f, 5.2f, 0.003f}};
-
-// ---- images
-
-AHardwareBuffer* newImage(uint32_t format, int width = kWidth, int height = kHeight) {
-    AHardwareBuffer* image = nullptr;
-    EXPECT_EQ(VYNMemTrace::HardwareBuff::allocate(width, height, format, &image, kLockReadWrite, "test", 0), 0);
-    return image;
-}
-
-// Ten-bit samples stand in the low bits.
-template <class T>
-void drawInto(const VynBufferPlanes& planes, float unit, const Scene& scene, float noise, unsigned seed) {
-    std::mt19937 random(seed);
-    std::normal_distribution<float> grain(0, std::max(noise, 1e-6f));
-    const auto sample = [&](float value) {
-        return static_cast<T>(std::clamp(std::lround(unit * (value + grain(random))), 0L, std::lround(256 * unit) - 1));
-    };
-    for (int y = 0; y < kHeight; ++y) {
-        T* luma = reinterpret_cast<T*>(planes.planes[0].data + y * planes.planes[0].rowStride);
-        for (int x = 0; x < kWidth; ++x) luma[x] = sample(scene(x + 0.5f, y + 0.5f).luma);
-    }
-    for (int y = 0; y < kHeight / 2; ++y) {
-        T* pairs = reinterpret_cast<T*>(planes.planes[1].data + y * planes.planes[1].rowStride);
-        for (int x = 0; x < kWidth; ++x) pairs[x] = sample(scene(x / 2 * 2 + 1, 2 * y + 1).chroma[x % 2]);
-    }
-}
-
-AHardwareBuffer* draw(const Scene& scene, float noise, unsigned seed = 1, uint32_t format = kNv21) {
-    AHardwareBuffer* image = newImage(format);
-    const PlaneLock lock(image, kLockReadWrite);
-    if (format == kP010)
-        drawInto<uint16_t>(lock.planes, 4, scene, noise, seed);
-    else
-        drawInto<uint8_t>(lock.planes, 1, scene, noise, seed);
-    return image;
-}
-
-// The samples of an image in steps of eight bits.
-class Pixels {
-public:
-    explicit Pixels(AHardwareBuffer* image) : mLock(image, kLockRead), mWords(mLock.planes.format == kP010) {}
-    float luma(int x, int y) const { return at(0, x, y); }
-    float chroma(int i, int x, int y) const { return at(1, 2 * x + i, y); }
-
-private:
-    float at(int plane, int x, int y) const {
-        const uint8_t* row = mLock.planes.planes[plane].data + y * mLock.planes.planes[plane].rowStride;
-        return mWords ? reinterpret_cast<const uint16_t*>(row)[x] / 4.f : row[x];
-    }
-    PlaneLock mLock;
-    bool mWords;
-};
-
-// ---- measures
-
-using SampleAt = std::function<float(int x, int y)>;
-struct Area {
-    int left, top, right, bottom;
-};
-constexpr Area kPlain{40, 40, 220, 440}, kPlainChroma{20, 20, 110, 220}, kPattern{440, 40, 600, 440};
-
-float meanOf(const Area& area, const SampleAt& sample) {
-    double sum = 0;
-    for (int y = area.top; y < area.bottom; ++y)
-        for (int x = area.left; x < area.right; ++x) sum += sample(x, y);
-    return static_cast<float>(sum / ((area.right - area.left) * (area.bottom - area.top)));
-}
-float deviationOf(const Area& area, const SampleAt& sample) {
-    const float mean = meanOf(area, sample);
-    return std::sqrt(meanOf(area, [&](int x, int y) { return (sample(x, y) - mean) * (sample(x, y) - mean); }));
-}
-float noiseOf(const Pixels& pixels) {
-    return deviationOf(kPlain, [&](int x, int y) { return pixels.luma(x, y); });
-}
-float colourNoiseOf(const Pixels& pixels) {
-    return deviationOf(kPlainChroma, [&](int x, int y) { return pixels.chroma(0, x, y); });
-}
-// How much of the pattern is there: 1 for all of it.
-float patternIn(const Pixels& pixels) {
-    const auto pattern = [](int x, int y) { return stillScene(x + 0.5f, y + 0.5f).luma - kBright; };
-    return meanOf(kPattern, [&](int x, int y) { return pattern(x, y) * (pixels.luma(x, y) - kBright); }) /
-           meanOf(kPattern, [&](int x, int y) { return pattern(x, y) * pattern(x, y); });
-}
-
-// The mean course across the edge: where it is, how many pixels it takes from a tenth to nine, how far it goes beyond.
-struct Edge {
-    float place, width, overshoot;
-};
-Edge edgeOf(const Pixels& pixels) {
-    constexpr int kReach = 12, kPerPixel = 4;
-    std::array<float, 2 * kReach * kPerPixel> sums{}, counts{};
-    for (int y = 100; y < 380; ++y) {
-        for (int x = 270; x < 330; ++x) {
-            const float from = (x + 0.5f - edgeAt(y + 0.5f) + kReach) * kPerPixel;
-            if (from < 0 || from >= sums.size()) continue;
-            const float unevenness = 12 * std::sin((x + 0.5f) * 0.02f) * std::sin((y + 0.5f) * 0.03f);
-            sums[static_cast<int>(from)] += pixels.luma(x, y) - unevenness;
-            ++counts[static_cast<int>(from)];
-        }
-    }
-    for (size_t i = 0; i < sums.size(); ++i) sums[i] = (sums[i] / counts[i] - kDark) / (kBright - kDark);
-    const auto crossing = [&](float level) {
-        size_t i = 1;
-        while (i < sums.size() - 1 && sums[i] < level) ++i;
-        return (i - (sums[i] - level) / (sums[i] - sums[i - 1]) + 0.5f) / kPerPixel - kReach;
-    };
-    return {crossing(0.5f), crossing(0.9f) - crossing(0.1f), *std::max_element(sums.begin(), sums.end()) - 1};
 }
 
 std::unique_ptr<PictralData> recordOf(const std::vector<AHardwareBuffer*>& images) {
@@ -261,6 +103,8 @@ TEST(Algorithms, WhatMovesLeavesNoGhost) {
 
         const Pixels merged(record->vynInputBuff[0].imageBuffer);
         const Scene scene = withBall(80, 240, onlyColour);
+        EXPECT_LT(deviationOf({65, 225, 95, 255}, [&](int x, int y) { return merged.luma(x, y); }), 0.6f * kNoise)
+            << "what only one frame shows is cleaned, too";
         for (int i = 0; i < 6; ++i) {
             SCOPED_TRACE(i);
             const int x = 80 + 80 * i;
@@ -351,6 +195,103 @@ TEST(Algorithms, SharpeningMakesEdgesSteepWithoutHalos) {
     EXPECT_LT(noiseOf(Pixels(image)), 1.25f * noise);
 }
 
+TEST(Algorithms, RawImagesAreDeveloped) {
+    // Grey as a camera sees it, in steps; the last field is red.
+    const auto mosaic = [](int x, int y) {
+        const float light = 64 + 100.f * (x / 64 + 1);
+        if (x >= 192) return y % 2 == 0 && x % 2 == 0 ? 400 : 80;
+        const bool isRed = y % 2 == 0 && x % 2 == 0, isBlue = y % 2 == 1 && x % 2 == 1;
+        return static_cast<int>(isRed ? 64 + (light - 64) / 2 : isBlue ? 64 + (light - 64) / 1.8f : light);
+    };
+    for (const bool wantsFile : {false, true}) {
+        AHardwareBuffer* const raw = newImage(kRaw16, 256, 64);
+        {
+            const PlaneLock lock(raw, kLockReadWrite);
+            for (int y = 0; y < 64; ++y)
+                for (int x = 0; x < 256; ++x)
+                    reinterpret_cast<uint16_t*>(lock.planes.planes[0].data + y * lock.planes.planes[0].rowStride)[x] =
+                        mosaic(x, y);
+        }
+        auto record = recordOf({raw});
+        record->pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
+        if (wantsFile) record->pParamsHolder->set("dng_fd", 5);
+        ASSERT_EQ(words(ALGO_TYPE_RAW2YUV).process(record.get()), 0);
+        EXPECT_EQ(record->rawImage ? record->rawImage->buffer : nullptr, wantsFile ? raw : nullptr);
+
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        for (int field = 0; field < 3; ++field) {
+            const int x = field * 64 + 32;
+            if (field > 0) EXPECT_GT(picture.luma(x, 32), picture.luma(x - 64, 32) + 20);
+            EXPECT_NEAR(picture.luma(x, 32), picture.luma(x + 1, 33), 1) << "no trace of the mosaic";
+            for (const int i : {0, 1}) EXPECT_NEAR(picture.chroma(i, x / 2, 16), 128, 2);
+        }
+        EXPECT_GT(picture.chroma(0, 112, 16), 180);
+        EXPECT_LT(picture.chroma(1, 112, 16), 115);
+    }
+    auto picture = recordOf({draw(stillScene, 0)});
+    AHardwareBuffer* const image = picture->vynInputBuff[0].imageBuffer;
+    EXPECT_EQ(words(ALGO_TYPE_PRE_RAW2YUV).process(picture.get()), 0);
+    EXPECT_EQ(picture->vynInputBuff[0].imageBuffer, image);
+}
+
+// A white sign, half as wide as the picture is shown, a tenth from the left and from below.
+TEST(Algorithms, WatermarksStandUprightAtTheirPlace) {
+    for (const int orientation : {0, 90, 180, 270}) {
+        SCOPED_TRACE(orientation);
+        auto record = recordOf({newImage(kNv21, 200, 100)});
+        {
+            const PlaneLock lock(record->vynInputBuff[0].imageBuffer, kLockReadWrite);
+            memset(lock.planes.planes[0].data, 50, lock.planes.size);
+        }
+        camera_metadata* const metadata = allocate_camera_metadata(1, 16);
+        add_camera_metadata_entry(metadata, ANDROID_JPEG_ORIENTATION, &orientation, 1);
+        record->logicMetadata[0] = metadata;
+        std::vector<uint8_t> bitmap(500 * 100 * 4, 255);
+        slogan_info_t& sign = record->sloganInfo.sloganInfos[0];
+        sign.refWidth = 1000;
+        sign.sloganWidth = 500;
+        sign.sloganHeight = 100;
+        sign.reserveValue = {{"waterwarkbmpobj", std::to_string(reinterpret_cast<uintptr_t>(bitmap.data()))},
+                             {"watermark_border_x", "100"},
+                             {"watermark_border_Y", "100"}};
+        ASSERT_EQ(words(ALGO_TYPE_WATERMARK).process(record.get()), 0);
+        record->sloganInfo.reset();
+
+        const bool isTurned = orientation % 180 != 0;
+        const int width = isTurned ? 100 : 200, height = isTurned ? 200 : 100;
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        const auto shown = [&](int x, int y) {
+            return orientation == 0     ? picture.luma(x, y)
+                   : orientation == 90  ? picture.luma(y, 99 - x)
+                   : orientation == 180 ? picture.luma(199 - x, 99 - y)
+                                        : picture.luma(199 - y, x);
+        };
+        const int left = width / 10, right = width * 6 / 10, top = height - width / 5, bottom = height - width / 10;
+        for (const int x : {left, right - 1})
+            for (const int y : {top, bottom - 1}) EXPECT_GT(shown(x, y), 200) << x << ", " << y;
+        for (const int x : {left - 2, right + 1}) EXPECT_EQ(shown(x, top + 3), 50) << x;
+        for (const int y : {top - 2, bottom + 1}) EXPECT_EQ(shown(left + 3, y), 50) << y;
+    }
+}
+
+TEST(Algorithms, PicturesAreScaledToTheSizeThatTheClientWants) {
+    const standin::Phone phone;
+    phone.library("/odm/lib64/libquillyuv.so", COMPANIONS_DIR "/libquillyuv.so");
+    auto record = recordOf({draw(stillScene, 0)});
+    record->pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
+    record->pParamsHolder->set("output_width", 960);
+    record->pParamsHolder->set("output_height", 720);
+    record->upscaleRect = {160, 120, 480, 360};
+    ASSERT_EQ(words(ALGO_TYPE_UPSCALE).process(record.get()), 0);
+    VynBufferDesc desc;
+    camVynBufferDesc(record->vynInputBuff[0].imageBuffer, &desc);
+    EXPECT_EQ(desc.width, 960u);
+    EXPECT_EQ(desc.height, 720u);
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    EXPECT_NEAR(picture.luma(300, 360), stillScene(260, 240).luma, 3);
+    EXPECT_NEAR(picture.luma(600, 360), stillScene(360, 240).luma, 3);
+}
+
 // ---- what the library learns from it
 
 TEST(Algorithms, PipelinesRunTheListedAlgorithmsAndThenDeliver) {
@@ -362,7 +303,7 @@ TEST(Algorithms, PipelinesRunTheListedAlgorithmsAndThenDeliver) {
     PictralData record;
     record.pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
     record.frameNum = 4;
-    record.algoFlag = {ALGO_TYPE_LPNR, ALGO_TYPE_MFLL, ALGO_TYPE_WATERMARK, ALGO_TYPE_AI_DEBLUR};
+    record.algoFlag = {ALGO_TYPE_LPNR, ALGO_TYPE_MFLL, ALGO_TYPE_PF, ALGO_TYPE_AI_DEBLUR};
     const auto plan = [&](VYNCapMode mode) {
         std::vector<android::pipeline::ProcPipeline> pipelines;
         record.capMode = mode;

@@ -1,8 +1,10 @@
 // Where the quick picture is cut out of the reference frame, and crops that follow turbo HDR and faces.
 
+#include "debug/VYNDump.h"
 #include "image/CropTest.h"
 
 #include <climits>
+#include <filesystem>
 
 namespace {
 
@@ -201,6 +203,20 @@ TEST_F(ReferenceCrop, SizeModesHaveConfiguredSizes) {
         EXPECT_EQ(size.width, each.outWidth);
         EXPECT_EQ(size.height, each.outHeight);
     }
+}
+
+TEST_F(ReferenceCrop, TheReferenceFrameIsWrittenOnDemand) {
+    VYNDump::setDumpPath("/data/dump/");
+    create(64, 64, {{"picture_title", "../IMG"}});
+    void* buffer = data->vynInputBuff[0].imageBuffer;
+    const std::filesystem::path file = phone.path("/data/dump/quickjpeg/.._IMG_refframe_base_64x64_64x64_idx_03.yuv");
+    VYNCropUtils::dumpQuickJpegRefFrame(data.get(), &buffer, 3, "base");
+    EXPECT_FALSE(exists(file)) << "not asked for";
+    standin::property("com.kelmar.quick.jpeg.refframe.dump", "1");
+    VYNCropUtils::dumpQuickJpegRefFrame(data.get(), &buffer, 3, "base");
+    standin::property("com.kelmar.quick.jpeg.refframe.dump", nullptr);
+    ASSERT_TRUE(exists(file));
+    EXPECT_EQ(file_size(file), 64u * 64 * 3 / 2);
 }
 
 // ---- turbo HDR

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <pictral/PictralData.h>
+
+namespace algos {
+
+// Makes a picture of the first image when that is a raw one, and leaves others alone. The raw image goes to the record
+// when the client wants it as a file.
+int develop(PictralData& record);
+
+}  // namespace algos

@@ -1,0 +1,219 @@
+// Takes a burst through the library as a camera application does: create, initialise, start a capture, hand in its
+// frames, request the picture, and write it to a file when it comes.
+
+#include "Picture.h"
+
+#include <pictral/PictralApi.h>
+#include <pictral/VYNMetadata.h>
+#include <pictral/VynBuffer.h>
+
+#include <system/camera_metadata.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <future>
+#include <memory>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr int kMostFrames = 24;
+constexpr char kUsage[] =
+    "pictral-capture [-o FILE] [photo.jpg ...]\n"
+    "Makes one picture of a burst: of your photos of one scene, or else of 8 noisy frames of a drawn scene.\n"
+    "The picture is written to pictral-capture.jpg or to the given file.\n";
+
+struct Options {
+    std::string output = "pictral-capture.jpg";
+    std::vector<std::string> photos;
+};
+
+std::optional<Options> readOptions(int count, char** arguments) {
+    Options options;
+    for (int i = 1; i < count; ++i) {
+        const std::string argument = arguments[i];
+        if (argument == "-o" && i + 1 < count)
+            options.output = arguments[++i];
+        else if (argument.starts_with("-"))
+            return std::nullopt;
+        else
+            options.photos.push_back(argument);
+    }
+    if (options.photos.size() > kMostFrames) return std::nullopt;
+    return options;
+}
+
+// ---- what comes back
+
+struct Result {
+    std::vector<uint8_t> jpeg;
+    int width = 0, height = 0;
+    std::string times;   // "name:milliseconds", separated by commas
+    std::string errors;  // of algorithms that failed; the others have run
+};
+std::promise<Result> g_result;
+
+std::string find(const KV& params, const std::string& key) {
+    for (const auto& param : params)
+        if (param.key == key) return param.value;
+    return {};
+}
+
+// Called on a thread of the library. The picture is only there until the call returns.
+void onData(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
+    constexpr int kPicture = 0, kNoPicture = 7;
+    if ((type != kPicture && type != kNoPicture) || results.empty()) return;
+    const callback_data_t& from = results.front();
+    Result result;
+    KV info;
+    camVynSetResultInfo(from, type, info);
+    result.times = find(info, "resultinfo_vyn_proc_times");
+    result.errors = find(info, "framework_error_code") + find(info, "capture_error_code");
+    if (type == kPicture && from.codecSize > 0) {
+        const PlaneLock lock(from.image.imageBuffer, kLockRead);
+        const uint8_t* bytes = lock.planes.planes[0].data;
+        if (lock) result.jpeg.assign(bytes, bytes + from.codecSize);
+        result.width = static_cast<int>(from.imageWidth);
+        result.height = static_cast<int>(from.imageHeight);
+    }
+    g_result.set_value(std::move(result));
+}
+
+// ---- the burst
+
+// What the camera says about a frame.
+camera_metadata* describeFrame() {
+    const int32_t orientation = 0;
+    const uint8_t quality = 95;
+    camera_metadata* block = allocate_camera_metadata(2, 16);
+    add_camera_metadata_entry(block, ANDROID_JPEG_ORIENTATION, &orientation, 1);
+    add_camera_metadata_entry(block, ANDROID_JPEG_QUALITY, &quality, 1);
+    camera_metadata* copy = camVynMetadataCopy(block);
+    free_camera_metadata(block);
+    return copy;
+}
+
+// Hands in one frame. The library takes it over unless it refuses it.
+bool addFrame(AHardwareBuffer* buffer, int number, const KV& params, std::vector<image_info_t>& frames) {
+    if (!buffer) return false;
+    constexpr int64_t kFrameTime = 33'000'000;  // ns
+    image_info_t frame;
+    frame.frameId = number;
+    frame.timestamp = number * kFrameTime;
+    frame.imageBuffer = buffer;
+    frame.logicMetadata = describeFrame();
+    KV answer;
+    if (camVynAddFrameBuff({frame}, params, {}, answer) == 0) {
+        frames.push_back(frame);
+        return true;
+    }
+    VYN_BUFFER_RELEASE(buffer);
+    VYN_FREE(frame.logicMetadata);
+    return false;
+}
+
+bool addPhotos(const std::vector<std::string>& photos, const KV& params, std::vector<image_info_t>& frames) {
+    int number = 0;
+    for (const std::string& path : photos) {
+        printf("Photo %d of %zu\n", ++number, photos.size());
+        if (!addFrame(expose(readPhoto(path), {}), number, params, frames)) return false;
+    }
+    return true;
+}
+
+// Where the hand of somebody who tries to stand still has moved the camera: pixels, radians.
+constexpr struct {
+    float x, y, turn;
+} kHand[] = {{0, 0, 0},
+             {3.4f, -2.3f, 0.0008f},
+             {-5.7f, 1.1f, -0.0006f},
+             {0.5f, 4.6f, 0.0011f},
+             {7.2f, 4.8f, 0.0004f},
+             {-2.6f, -6.4f, -0.001f},
+             {1.3f, 3.7f, 0.0002f},
+             {-4.1f, 5.2f, -0.0003f}};
+
+bool addSceneFrames(const KV& params, std::vector<image_info_t>& frames) {
+    puts("Drawing the scene");
+    const Picture scene = drawScene(8000, 6000);  // finer than the camera sees it
+    uint32_t number = 0;
+    for (const auto& [x, y, turn] : kHand) {
+        printf("Frame %u of %zu\n", ++number, std::size(kHand));
+        AHardwareBuffer* frame = expose(scene, {.scale = 2, .x = x, .y = y, .turn = turn, .noise = number});
+        if (!addFrame(frame, static_cast<int>(number), params, frames)) return false;
+    }
+    return true;
+}
+
+// Without a picture when the library refuses something.
+Result takeBurst(const Options& options) {
+    const size_t count = options.photos.empty() ? std::size(kHand) : options.photos.size();
+    // One list for every call of a capture; the next capture would have another identity.
+    KV params{{"identity", "1"},
+              {"capture_mode", "common"},
+              {"camera_id", "0"},
+              {"logic_camera_id", "0"},
+              {"package_name", "com.example.capture"},
+              {"capture_algo_list", "vyn_algo_mfll,vyn_algo_lpnr,vyn_algo_ai_deblur"},
+              {"capture_request_num", std::to_string(count)}};
+    camVynInit(nullptr, params, {}, nullptr);
+    if (camVynStartCapture(params) != 0) return {};
+    std::vector<image_info_t> frames;
+    if (!(options.photos.empty() ? addSceneFrames(params, frames) : addPhotos(options.photos, params, frames)))
+        return {};
+    KV answer;
+    if (camVynProcessImages(frames, params, {}, answer) != 0) return {};
+
+    auto result = g_result.get_future();
+    const char* progress = "Processing";
+    do {
+        fputs(progress, stdout);
+        fflush(stdout);
+        progress = ".";
+    } while (result.wait_for(std::chrono::seconds(1)) != std::future_status::ready);
+    puts("");
+    return result.get();
+}
+
+bool report(const Result& result, const std::string& path) {
+    if (!result.errors.empty()) fprintf(stderr, "The library reports errors: %s\n", result.errors.c_str());
+    if (result.jpeg.empty()) {
+        fputs(
+            "There is no picture. For the library's log see "
+            "examples/phone/odm/etc/camera/config/kelmar_camera_vyn_log\n",
+            stderr);
+        return false;
+    }
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "wb"), fclose);
+    if (!file || fwrite(result.jpeg.data(), result.jpeg.size(), 1, file.get()) != 1 || fflush(file.get()) != 0) {
+        perror(path.c_str());
+        return false;
+    }
+    std::istringstream stages(result.times);
+    for (std::string stage; std::getline(stages, stage, ',');) {
+        const size_t colon = stage.rfind(':');
+        printf("%8s ms  %s\n", stage.substr(colon + 1).c_str(), stage.substr(0, colon).c_str());
+    }
+    printf("The picture of %d x %d is in %s\n", result.width, result.height, path.c_str());
+    return true;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const std::optional<Options> options = readOptions(count, arguments);
+    if (!options) {
+        fputs(kUsage, stderr);
+        return 2;
+    }
+    setenv("VYN_ROOT", PHONE, 0);  // the folder that stands for the phone's file system
+    camVynCreate(nullptr, onData, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
+    const Result result = takeBurst(*options);
+    camVynDeinit(nullptr, {});
+    camVynDestroy();
+    return report(result, options->output) ? EXIT_SUCCESS : EXIT_FAILURE;
+}

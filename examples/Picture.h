@@ -1,0 +1,36 @@
+#pragma once
+
+// What the camera sees: a drawn scene, or one of the user's photos.
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+struct AHardwareBuffer;
+
+struct Picture {
+    int width = 0, height = 0;
+    std::vector<uint8_t> samples;  // red, green and blue of each pixel
+
+    Picture(int width, int height) : width(width), height(height), samples(size_t(3) * width * height) {}
+    uint8_t* at(int x, int y) { return &samples[3 * (size_t(y) * width + x)]; }
+    const uint8_t* at(int x, int y) const { return &samples[3 * (size_t(y) * width + x)]; }
+};
+
+// Fine lines, text, smooth gradients and flat patches; always the same.
+Picture drawScene(int width, int height);
+// Upright, whatever way the camera was held. Ends the program with a message when the file is no JPEG.
+Picture readPhoto(const std::string& path);
+
+// How a frame differs from what is in front of the camera.
+struct Exposure {
+    float scale = 1;               // pixels of the picture for one of the frame
+    float x = 0, y = 0, turn = 0;  // where the hand has moved the camera: pixels, radians
+    uint32_t noise = 0;            // another number, other noise; 0: none
+};
+// The frame as the camera delivers it; the caller has its one reference. Null without memory.
+AHardwareBuffer* expose(const Picture& picture, const Exposure& exposure);
+
+// Calls the function with each row number, on all processors.
+void forEachRow(int rows, const std::function<void(int row)>& function);

@@ -1,0 +1,168 @@
+#include <pictral/VYNCoreLog.h>
+#include <pictral/VYNParamsHolder.h>
+
+#include "base/VYNCaptureUtils.h"
+#include "base/VYNText.h"
+#include "client/ClientState.h"
+#include "debug/VYNSimulation.h"
+#include "model/VYNMemMgr.h"
+
+#include <algorithm>
+
+using namespace android;
+
+namespace {
+
+// Addresses that only the library itself puts into parameters: a client's number would be read as memory.
+constexpr const char* kOwnAddresses[] = {"preview_result_data_ptr", "defer_job_depth_map_data",
+                                         "pre_proc_job_res_cb_ptr"};
+
+bool isOwnAddress(const params_key_value_t& pair) {
+    return std::any_of(std::begin(kOwnAddresses), std::end(kOwnAddresses),
+                       [&](const char* key) { return pair.key == key; });
+}
+
+// The client's parameters without such addresses; the list itself unless it has some.
+class ClientParams {
+public:
+    explicit ClientParams(const KV& params) : mList(&params) {
+        if (std::none_of(params.begin(), params.end(), isOwnAddress)) return;
+        mCopy = params;
+        std::erase_if(mCopy, isOwnAddress);
+        mList = &mCopy;
+    }
+    operator const KV&() const { return *mList; }
+
+private:
+    const KV* mList;
+    KV mCopy;
+};
+
+// Replay changes what the client handed in, so it gets copies.
+template <class Hook>
+KV throughSimulation(const KV& params, Hook hook) {
+    KV changed = params;
+    if (VYNSimulation* simulation = VYNSimulation::head()) hook(simulation, changed);
+    return changed;
+}
+
+int noManager(const char* text) {
+    VYN_LOGE(LOGIC, "%s", text);
+    return -1;
+}
+
+// The governor takes the deferred captures and is told of the live ones, which the manager takes.
+bool isForGoverner(const KV& params) { return g_pGoverner && isDeferJob(params); }
+
+int start(const KV& params, int simulation) {
+    if (isForGoverner(params)) return g_pGoverner->startCapture(params, simulation);
+    if (g_pGoverner) g_pGoverner->notifyJobStatusChanged(RT_JOB_STARTED, params);
+    return g_manager->startCapture(params, simulation);
+}
+
+int addFrames(const KV& params, const std::vector<image_info_t>& frames) {
+    return isForGoverner(params) ? g_pGoverner->addFrame(frames, params) : g_manager->addFrameBuff(params, frames);
+}
+
+int process(const KV& params, const std::vector<image_info_t>& frames, const std::vector<std::string>& algos,
+            slogan_info_v& watermark, int simulation) {
+    if (isForGoverner(params)) return g_pGoverner->processImage(params, frames, watermark, simulation);
+    const int result = g_manager->processImages(params, frames, algos, watermark, simulation);
+    if (g_pGoverner) g_pGoverner->notifyJobStatusChanged(RT_JOB_ENDED, params);
+    return result;
+}
+
+}  // namespace
+
+namespace android {
+
+bool isDeferJob(const KV& params) {
+    return std::any_of(params.begin(), params.end(),
+                       [](const auto& pair) { return pair.key == "capture_job_type" && pair.value == "1"; });
+}
+
+}  // namespace android
+
+int camVynStartCapture(const KV& params) {
+    VYNSimulation::simulationInit(params, getPreviewResultData, SIMULATION_RECORD, {});
+    if (!g_manager) return -1;
+    const int state = VYNSimulation::headState();
+    if (state == SIMULATION_NONE) return start(ClientParams(params), state);
+    const KV changed = throughSimulation(params, [](VYNSimulation* s, KV& list) { s->simulationStartCapture(list); });
+    return start(ClientParams(changed), state);
+}
+
+int camVynBeforeCapture(const KV& params) { return g_manager ? g_manager->beforeCapture(ClientParams(params)) : -1; }
+
+int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params, const object_info_t&, KV&) {
+    if (frames.empty()) return -1;
+    if (!g_manager) {
+        reportFrameworkError(FRAMEWORK_NO_MANAGER);
+        return noManager("camVynProcess error!");
+    }
+    VYNMemMgr::displayMemInfo("VYN-Client", true);
+    if (VYNSimulation::headState() == SIMULATION_NONE) return addFrames(ClientParams(params), frames);
+    std::vector<image_info_t> images = frames;
+    const KV changed =
+        throughSimulation(params, [&](VYNSimulation* s, KV& list) { s->simulationAddFrameBuff(images, list); });
+    return addFrames(ClientParams(changed), images);
+}
+
+int camVynProcessSV(void*, const KV& params, const std::vector<image_info_t>& frames,
+                    const std::vector<std::string>& algos, slogan_info_v& watermark, const KV*) {
+    VYNSimulation* simulation = VYNSimulation::head();
+    if (!g_manager) return noManager("camVynProcess error!");
+    VYNMemMgr::displayMemInfo("VYN-Client", true);
+    const int result = process(ClientParams(params), frames, algos, watermark, VYNSimulation::headState());
+    VYN_LOGI(LOGIC, "camVynProcess done! processQLength: %d", result);
+    if (simulation) simulation->simulationAfterProcess();
+    return result;
+}
+
+int camVynProcess(void* handle, const KV& params, const std::vector<image_info_t>& frames,
+                  const std::vector<std::string>& algos, slogan_info_t& watermark) {
+    slogan_info_v description;
+    std::swap(description.sloganInfos.front(), watermark);
+    return camVynProcessSV(handle, params, frames, algos, description);
+}
+
+int camVynCancelProcess(const KV& params, const std::vector<image_info_t>& frames) {
+    const ClientParams own(params);
+    if (g_pGoverner) return g_pGoverner->cancelProcess(own, frames);
+    return g_manager ? g_manager->cancelProcess(own, frames) : -1;
+}
+
+int camVynExcuteDeferJob(int command, const KV& params, KV& answer) {
+    return g_pGoverner ? g_pGoverner->executeDeferJob(command, ClientParams(params), answer) : -1;
+}
+
+int camVynSyncProcessImages(std::vector<image_info_t>& frames, const KV& params, const std::string& algo,
+                            std::vector<void*>& out) {
+    const int result = g_manager ? g_manager->syncProcessImages(ClientParams(params), frames, {algo}, out) : 0;
+    VYN_LOGI(LOGIC, "camVynSyncProcessImages done! %d", result);
+    return result;
+}
+
+int camVynProcessBitmap(buffer_info_t& bitmap, const KV& params, camera_metadata* metadata, KV&) {
+    return g_manager ? g_manager->processBitmap(bitmap, ClientParams(params), metadata) : -1;
+}
+
+int camVynAdjustImagesSeq(std::vector<image_info_t>& frames, const std::vector<image_info_t>& syncFrames,
+                          const KV& params) {
+    VYN_LOGI(LOGIC, "camVynAdjustImagesSeq E");
+    const std::string names = VYNParamsHolder::get(params, "capture_algo_list");
+    VYN_LOGI(LOGIC, "strAlgoList %s", names.c_str());
+    const std::vector<AlgoType> algos = algoListStringToAlgoTypeVec(names);
+    if (std::find(algos.begin(), algos.end(), ALGO_TYPE_HDR) != algos.end())
+        frames.insert(frames.end(), syncFrames.begin(), syncFrames.end());
+    VYN_LOGI(LOGIC, "camVynAdjustImagesSeq X! %d", 0);
+    return 0;
+}
+
+void notifyBurstShotStatus(bool started) {
+    if (g_manager) g_manager->notifyBurstShotStatus(started);
+}
+
+ProcessDataResult* getPreviewResultData(int64_t frameId) {
+    return g_manager ? g_manager->getMatchedPreviewResultData(frameId) : nullptr;
+}

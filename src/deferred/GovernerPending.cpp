@@ -1,0 +1,12 @@
+#include "deferred/VYNDeferJobGovernerBase.h"
+
+#include <pictral/VYNCoreLog.h>
+
+namespace android {
+
+VYNDeferJobGovernerBase* createGoverner(VYNDataCallback, VYNManagerBase*, int, void*) {
+    VYN_LOGE(LOGIC, "captures can't be deferred yet, all are processed at once");
+    return nullptr;
+}
+
+}  // namespace android

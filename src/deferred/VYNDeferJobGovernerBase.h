@@ -1,0 +1,40 @@
+#pragma once
+
+#include <pictral/VYNRecords.h>
+
+#include <cstdint>
+#include <vector>
+
+namespace android {
+
+class VYNManagerBase;
+
+enum RTJobStatus : int32_t { RT_JOB_STARTED = 0, RT_JOB_ENDED = 1 };
+
+// What the client interface knows of the governor, which takes in the captures that are to be processed later. It hears
+// of the live ones too, because they come before its own. Results are those of the manager's operations.
+class VYNDeferJobGovernerBase {
+public:
+    virtual ~VYNDeferJobGovernerBase() = default;
+
+    virtual int init(const init_info& info) = 0;
+    virtual void saveInitParams(const init_info& info) = 0;
+    virtual int deInit(const KV& params) = 0;
+    virtual int startCapture(const KV& params, int simulation) = 0;
+    virtual int addFrame(const std::vector<image_info_t>& images, const KV& params) = 0;
+    virtual int processImage(const KV& params, const std::vector<image_info_t>& images, slogan_info_v& watermark,
+                             int simulation) = 0;
+    virtual int cancelProcess(const KV& params, const std::vector<image_info_t>& images) = 0;
+    virtual int executeDeferJob(int command, const KV& params, KV& answer) = 0;
+    virtual void notifyJobStatusChanged(RTJobStatus status, const KV& params) = 0;  // of a live capture
+    virtual int64_t getCacheMemory() = 0;                                           // bytes
+    virtual int getHoldBuffers(int hash) = 0;
+};
+
+// Null when the library cannot defer captures; then all of them are live ones.
+VYNDeferJobGovernerBase* createGoverner(VYNDataCallback data, VYNManagerBase* manager, int userId, void* algoLibrary);
+
+}  // namespace android
+using android::RTJobStatus;
+using android::VYNDeferJobGovernerBase;
+using enum android::RTJobStatus;

@@ -1,0 +1,264 @@
+// Whole captures through the exported functions, and every way in which one can end.
+
+#include "client/CaptureClient.h"
+#include "fixtures/TestAlgos.h"
+
+#include <dirent.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <thread>
+
+using namespace testalgos;
+
+namespace {
+
+class WholeCaptures : public CaptureClient {
+protected:
+    void SetUp() override {
+        create();
+        init();
+    }
+    void useMode(const char* name) {
+        deinit();
+        mode = name;
+        init();
+    }
+};
+
+TEST_F(WholeCaptures, EndWithAPictureOfTheirOwn) {
+    for (const char* name : {"common", "professional"}) {
+        SCOPED_TRACE(name);
+        useMode(name);
+        int64_t identity = 0;
+        for (const int frames : {1, 8, 24}) {
+            SCOPED_TRACE(frames);
+            take(++identity, frames);
+            const Result picture = result();
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_EQ(picture.identity, identity);
+            EXPECT_NEAR(picture.brightness, 100, 2);
+            EXPECT_EQ(picture["capture_error_code"], "");
+        }
+    }
+}
+
+TEST_F(WholeCaptures, OverlapAndAreToldApartByTheirIdentity) {
+    for (const char* name : {"common", "professional"}) {
+        SCOPED_TRACE(name);
+        useMode(name);
+        control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 50});
+        for (const int64_t identity : {1, 2, 3}) {
+            const KV params = capture(identity, 2);
+            ASSERT_EQ(start(params), 0);
+            for (const int i : {1, 2}) ASSERT_EQ(frame(params, i, 50 * identity), 0);
+            ASSERT_EQ(request(params), 0);
+        }
+        int64_t seen = 0;
+        for (const Result& picture : results(3)) {
+            EXPECT_NEAR(picture.brightness, 50 * picture.identity, 2);
+            seen = seen * 10 + picture.identity;
+        }
+        EXPECT_EQ(seen % 9, 6);  // 1, 2 and 3 in some order
+        control().on(PROCESS, ALGO_TYPE_MFLL, {});
+    }
+}
+
+TEST_F(WholeCaptures, EndWithAnErrorWhenSomethingIsMissing) {
+    // A frame of the burst.
+    const KV params = capture(1, 3);
+    ASSERT_EQ(start(params), 0);
+    for (const int i : {1, 2}) ASSERT_EQ(frame(params, i), 0);
+    ASSERT_EQ(request(params), 0);
+    Result picture = result();
+    EXPECT_EQ(picture.message, PICTURE);
+    EXPECT_NEAR(picture.brightness, 100, 2);
+    EXPECT_NE(picture["capture_error_code"].find("82"), std::string::npos);
+
+    // Every frame.
+    const KV empty = capture(2, 3);
+    ASSERT_EQ(start(empty), 0);
+    ASSERT_EQ(request(empty), 0);
+    picture = result();
+    EXPECT_EQ(picture.message, NO_PICTURE);
+    EXPECT_EQ(picture.identity, 2);
+    EXPECT_NE(picture["capture_error_code"], "");
+
+    take(3, 2);
+    EXPECT_EQ(result()["capture_error_code"], "");
+}
+
+TEST_F(WholeCaptures, CarryTheErrorOfAnAlgorithmThatFails) {
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.result = -5});
+    for (const char* name : {"common", "professional"}) {
+        SCOPED_TRACE(name);
+        useMode(name);
+        control().forgetCalls();
+        take(1, 2);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(picture["capture_error_code"], std::to_string(ALGO_TYPE_MFLL) + ":-5");
+        EXPECT_EQ(control().calls({"process lpnr"}).size(), 1u);
+    }
+    control().on(PROCESS, ALGO_TYPE_MFLL, {});
+}
+
+TEST_F(WholeCaptures, CanBeCancelledUntilTheirRequest) {
+    for (const char* name : {"common", "professional"}) {
+        SCOPED_TRACE(name);
+        useMode(name);
+        int64_t identity = 0;
+        for (const int frames : {0, 1, 2}) {
+            SCOPED_TRACE(frames);
+            const KV params = capture(++identity, 2);
+            ASSERT_EQ(start(params), 0);
+            for (int i = 1; i <= frames; ++i) ASSERT_EQ(frame(params, i), 0);
+            EXPECT_EQ(camVynCancelProcess(capture(identity + 100, 2), {}), -1);  // another capture's
+            EXPECT_EQ(camVynCancelProcess({{"process_type", "6"}}, {}), 0);
+            const Result end = result();
+            EXPECT_EQ(end.message, NO_PICTURE);
+            EXPECT_EQ(end.identity, identity);
+            EXPECT_EQ(end["capture_error_code"], "");
+            EXPECT_EQ(frame(params, 3), -1);
+        }
+        take(++identity, 2);
+        EXPECT_EQ(camVynCancelProcess({}, {}), 0);  // too late: the picture comes
+        EXPECT_EQ(result().message, PICTURE);
+    }
+}
+
+TEST_F(WholeCaptures, EndWhenTheNextOneStartsOrTheLibraryGoes) {
+    const KV first = capture(1, 2), second = capture(2, 2);
+    ASSERT_EQ(start(first), 0);
+    ASSERT_EQ(frame(first, 1), 0);
+    ASSERT_EQ(start(second), 0);
+    Result end = result();
+    EXPECT_EQ(end.message, NO_PICTURE);
+    EXPECT_EQ(end.identity, 1);
+
+    ASSERT_EQ(frame(second, 1), 0);
+    EXPECT_EQ(camVynStop(nullptr, 0, {}), 0);  // a started capture goes on
+    deinit();
+    ASSERT_EQ(frame(second, 2), 0);
+    camVynDestroy();
+    end = result();
+    EXPECT_EQ(end.message, NO_PICTURE);
+    EXPECT_EQ(end.identity, 2);
+}
+
+TEST_F(WholeCaptures, ArriveEvenWhileTheLibraryIsDestroyed) {
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 30});
+    for (const int64_t identity : {1, 2, 3}) take(identity, 2);
+    camVynDestroy();
+    for (const Result& end : results(3)) EXPECT_EQ(end.message, PICTURE);
+    control().on(PROCESS, ALGO_TYPE_MFLL, {});
+}
+
+TEST_F(WholeCaptures, AreRefusedWithoutWhatTheyNeed) {
+    KV params = capture(1, 2), answer;
+    EXPECT_EQ(frame(params, 1), -1);  // no start
+    EXPECT_EQ(request(params), -1);   // likewise
+    ASSERT_EQ(start(params), 0);
+    std::vector<image_info_t> none, two(2);
+    EXPECT_EQ(camVynAddFrameBuff(none, params, {}, answer), -1);
+    EXPECT_EQ(camVynAddFrameBuff(two, params, {}, answer), -1);
+    EXPECT_EQ(camVynProcessImages(none, params, {}, answer), -1);
+    KV withoutAlgorithms = {{"identity", "1"}, {"capture_mode", mode}};
+    EXPECT_EQ(frame(withoutAlgorithms, 1), -1);
+    EXPECT_EQ(request(withoutAlgorithms), -1);
+    for (int i = 1; i <= 24; ++i) ASSERT_EQ(frame(params, i), 0) << i;
+    EXPECT_EQ(frame(params, 25), -1);
+    EXPECT_EQ(request(params), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    take(2, 2);
+    EXPECT_EQ(result().message, PICTURE);
+}
+
+TEST_F(WholeCaptures, StartFromInsideTheCallbackOfAnother) {
+    std::atomic<int64_t> started{1};
+    inCallback = [&](int64_t identity) {
+        if (identity >= 5) return;
+        started = identity + 1;
+        take(identity + 1, 2);
+    };
+    take(1, 2);
+    EXPECT_EQ(results(5).size(), 5u);
+    EXPECT_EQ(started, 5);
+}
+
+TEST_F(WholeCaptures, LeaveNothingBehind) {
+    const auto memoryKb = [] {
+        long pages = 0;
+        FILE* file = fopen("/proc/self/statm", "r");
+        if (fscanf(file, "%*d %ld", &pages) != 1) pages = 0;
+        fclose(file);
+        return pages * getpagesize() / 1024;
+    };
+    const auto descriptors = [] {
+        int count = 0;
+        DIR* folder = opendir("/proc/self/fd");
+        while (readdir(folder)) ++count;
+        closedir(folder);
+        return count;
+    };
+    const int rounds = getenv("VYN_CAPTURES") ? atoi(getenv("VYN_CAPTURES")) : 200;
+    long memory = 0;
+    int open = 0;
+    for (int i = 1; i <= rounds; ++i) {
+        take(i, 2);
+        ASSERT_EQ(result().identity, i);
+        if (i == rounds / 4) {
+            control().forgetCalls();
+            memory = memoryKb();
+            open = descriptors();
+        }
+    }
+    control().forgetCalls();
+    EXPECT_LE(descriptors(), open + 2);
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    EXPECT_LT(memoryKb(), memory + 4096);
+#endif
+}
+
+class WithoutSetUp : public CaptureClient {};
+
+TEST_F(WithoutSetUp, PicturesComeUnprocessedWhenThePhoneHasNoAlgorithms) {
+    remove(phone.path("/odm/lib64/libquillalgos.so").c_str());
+    create();
+    init();
+    take(1, 2);
+    Result picture = result();
+    EXPECT_EQ(picture.message, PICTURE);
+    EXPECT_NEAR(picture.brightness, 100, 2);
+    EXPECT_EQ(picture["framework_error_code"], "10000:5");
+    take(2, 2);
+    EXPECT_EQ(result()["framework_error_code"], "");
+}
+
+TEST_F(WithoutSetUp, InitialisationsAndTheirEndsComeInAnyOrder) {
+    EXPECT_EQ(camVynInit(nullptr, {}, {}, nullptr), -1);
+    EXPECT_EQ(camVynDeinit(nullptr, {}), -1);
+    EXPECT_EQ(camVynStop(nullptr, 0, {}), -1);
+    EXPECT_EQ(start(capture(1, 1)), -1);
+    EXPECT_EQ(request(capture(1, 1)), -1);
+    create();
+    create();
+    camVynDestroy();
+    create();
+    deinit();
+    init();
+    init();
+    take(1, 2);
+    EXPECT_EQ(result().message, PICTURE);
+    deinit();
+    deinit();
+    init();
+    take(2, 2);
+    const Result picture = result();
+    EXPECT_EQ(picture.message, PICTURE);
+    EXPECT_EQ(picture["capture_error_code"], "");
+}
+
+}  // namespace
