@@ -1,8 +1,5 @@
-#include "encode/ImplicitWaterMark.h"
 #include "encode/JpegExif.h"
 #include "encode/SideImages.h"
-
-#include <pictral/VYNUltraHdr.h>
 
 // What the encoders call and the library can't do yet.
 namespace android {
@@ -13,18 +10,5 @@ void releaseExifDataMem(VYNExifData&) {}
 void writeExifDataInJpeg(jpeg_compress_struct*, VYNExifData*) {}
 void rewriteExifDataInJpeg(PictralData*, AHardwareBuffer*) {}
 void rewriteExifMakerNote(PictralData*, AHardwareBuffer*) {}
-
-int paralswEncoder(PictralData*, const JpegRequest&, bool) { return 0; }
-void generateQuickView(PictralData*) {}
-int heifCodecProcess(PictralData*, void**, VYNExifData&, VYNHeifInfo&) { return -1; }
-
-int ImplicitWaterMark::loadLibrary() { return -1; }
-int ImplicitWaterMark::unloadLibrary() { return 0; }
-int ImplicitWaterMark::addWarkMark(PictralData*, int) { return -1; }
-
-float VYNUltraHdr::edrScaleCalculator(LocalHDRData*) { return 1.0f; }
-int VYNUltraHdr::uhdrLoadLibrary() { return -1; }
-int VYNUltraHdr::uhdrUnloadLibrary() { return 0; }
-int VYNUltraHdr::jpegrCodec(PictralData*, void*, VYNBuffer*, int) { return -1; }
 
 }  // namespace android
