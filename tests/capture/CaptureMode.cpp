@@ -309,7 +309,7 @@ TEST_F(Frames, GiveWayToRecordedOnes) {
     camera_metadata* const recorded = allocate_camera_metadata(1, 8);
     const int32_t iso = 800;
     add_camera_metadata_entry(recorded, ANDROID_SENSOR_SENSITIVITY, &iso, 1);
-    ASSERT_EQ(VYNMetadata::dumpMetadata(recorded, metadata.c_str()), 0);
+    ASSERT_GT(VYNMetadata::dumpMetadata(recorded, metadata.c_str()), 0);
     free_camera_metadata(recorded);
 
     start(2);
