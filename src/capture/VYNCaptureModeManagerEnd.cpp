@@ -215,8 +215,13 @@ void VYNCaptureModeManager::CaptureEnd::endSerial() {
 
     const bool wasStopped = deferred && algos && algos->isDeferJobStopped(request.identity);
     cancelled |= wasStopped;
-    const bool isProcessed = !cancelled && processSerial();
-    if (!isProcessed) manager.cancelProcess(&copy);
+    const bool hasFrame = std::any_of(std::begin(copy.vynInputBuff), std::end(copy.vynInputBuff),
+                                      [](const VYNBufferInfo& slot) { return slot.imageBuffer != nullptr; });
+    const bool isProcessed = !cancelled && hasFrame && processSerial();
+    if (!cancelled && !hasFrame)
+        deliverUnprocessed(-1);
+    else if (!isProcessed)
+        manager.cancelProcess(&copy);
     if (wasStopped) record.mStopped = false;
 
     if (isProcessed && record.mReprocessStage == 0 && manager.needReprocess(&copy)) {

@@ -79,6 +79,22 @@ TEST_F(CaptureManagerTest, FastCapturesAllEndOnce) {
     EXPECT_EQ(standin::liveBuffers(), before);
 }
 
+// Nobody is left who could resume them.
+TEST_F(CaptureManagerTest, PausedCapturesEndWithTheManager) {
+    for (const char* mode : {"common", "professional"}) {
+        SCOPED_TRACE(mode);
+        create();
+        init({{"capture_mode", mode}, {"capture_algo_list", "vyn_algo_mfll"}});
+        ProcessDataResult preview;
+        manager->pauseDeferJob();
+        take(capture(1, {{"capture_mode", mode},
+                         {"capture_job_type", "1"},
+                         {"preview_result_data_ptr", std::to_string(reinterpret_cast<intptr_t>(&preview))}}));
+        manager.reset();
+        EXPECT_THAT(ends(), ElementsAre(Message{kResult, 1}));
+    }
+}
+
 TEST_F(Captures, RefuseWhatDoesNotBelongToThem) {
     const size_t before = standin::liveBuffers();
     const KV params = capture(5, {{"capture_request_num", "24"}});
