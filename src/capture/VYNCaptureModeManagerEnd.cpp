@@ -226,7 +226,7 @@ void VYNCaptureModeManager::CaptureEnd::endSerial() {
 
     if (isProcessed && record.mReprocessStage == 0 && manager.needReprocess(&copy)) {
         record.mReprocessStage = 1;
-        record.mDelivered = false;
+        record.mDelivered = record.mStopped = false;  // a stop that came too late is none of the second stage
         VYN_LOGI(LOGIC, "supernight stage1");
         return;
     }

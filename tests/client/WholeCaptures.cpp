@@ -2,6 +2,7 @@
 
 #include "base/VYNUtils.h"
 #include "client/CaptureClient.h"
+#include "fixtures/Chance.h"
 #include "fixtures/TestAlgos.h"
 
 #include <pictral/VynBuffer.h>
@@ -10,12 +11,8 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <chrono>
 #include <cstdio>
 #include <map>
-#include <mutex>
-#include <random>
-#include <thread>
 
 using namespace testalgos;
 
@@ -199,24 +196,6 @@ TEST_F(WholeCaptures, StartFromInsideTheCallbackOfAnother) {
     EXPECT_EQ(started, 5);
 }
 
-// What a seed decides, for any thread.
-class Chance {
-public:
-    explicit Chance(unsigned seed) : mRandom(seed) {}
-    int upTo(int most) {
-        const std::lock_guard lock(mMutex);
-        return std::uniform_int_distribution(0, most)(mRandom);
-    }
-    void pause() {  // most are short
-        constexpr int kMostUs[] = {0, 0, 100, 2'000, 15'000};
-        std::this_thread::sleep_for(std::chrono::microseconds(upTo(kMostUs[upTo(std::size(kMostUs) - 1)])));
-    }
-
-private:
-    std::mutex mMutex;
-    std::mt19937 mRandom;
-};
-
 // As a real merge leaves its result: in a new buffer of the first slot.
 int mergeInto(PictralData& record) {
     AHardwareBuffer*& first = record.vynInputBuff[0].imageBuffer;
@@ -225,14 +204,9 @@ int mergeInto(PictralData& record) {
     return first ? 0 : -1;
 }
 
-// The seeds from VYN_SEED on, as many as VYN_SEEDS says.
 TEST_F(WholeCaptures, EndOnceWhateverTheTiming) {
-    const auto number = [](const char* name, int otherwise) {
-        const char* const text = getenv(name);
-        return text ? atoi(text) : otherwise;
-    };
-    const int firstSeed = number("VYN_SEED", 1), seeds = number("VYN_SEEDS", 8);
-    for (int seed = firstSeed; seed < firstSeed + seeds && !HasFailure(); ++seed) {
+    for (const int seed : seeds(8)) {
+        if (HasFailure()) break;
         SCOPED_TRACE(seed);
         Chance chance(seed);
         const auto takeTime = [&chance](PictralData*) { return chance.pause(), 0; };
