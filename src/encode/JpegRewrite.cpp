@@ -78,12 +78,16 @@ ExifRef parseExif(const View& content) {
 }
 
 // Only a JPEG with a picture in it may be written back: what stands behind a damage is missing in the others.
-bool load(JPEGData& jpeg, const uint8_t* bytes, size_t size, unsigned* app1Size = nullptr) {
-    unsigned ignored = 0;
-    jpeg_data_load_data_and_get_app1_size(&jpeg, bytes, size, app1Size ? app1Size : &ignored);
+bool load(JPEGData& jpeg, const uint8_t* bytes, size_t size, unsigned& exifSize) {
+    jpeg_data_load_data_and_get_app1_size(&jpeg, bytes, size, &exifSize);
     const bool isWhole = !jpeg.picture.empty() && jpeg.segments.front().marker == SOI;
     if (!isWhole) VYN_LOGE(SW_JPEG, "no JPEG in %zu bytes", size);
     return isWhole;
+}
+
+bool loadLocked(JPEGData& jpeg, const PictralData& data, const PlaneLock& lock, unsigned& exifSize) {
+    return lock && data.codecSize <= lock.planes.size &&
+           load(jpeg, lock.planes.planes[0].data, data.codecSize, exifSize);
 }
 
 // ---- writing
@@ -139,6 +143,21 @@ StatusDebugMode debugModeOf(const JPEGData& jpeg, const VYNExifData& exif) {
         VYN_LOGI(SW_JPEG, "magic string not match");
     }
     return exif.debugDataSize > 0 ? STATUS_DEBUG_INSERT : STATUS_DEBUG_NONE;
+}
+
+// Gives a locked JPEG the values of its capture, and debug data.
+void writeAllExif(JPEGData& jpeg, PictralData& data, const PlaneLock& lock) {
+    ExifRecord exif(&data);
+    if (jpeg.exif()) {
+        writeExifData(jpeg.exif(), &exif, false);
+    } else {
+        ExifRef made(exif_data_new());
+        if (!made) return;
+        writeExifData(made.get(), &exif, true);
+        jpeg.setExif(std::move(made));
+    }
+    uint8_t* bytes = lock.planes.planes[0].data;
+    jpeg_data_save(&jpeg, &bytes, &data.codecSize, &exif, lock.planes.size, debugModeOf(jpeg, exif), 0);
 }
 
 // EXIF data with the orientation of a picture and its size, where it is known.
@@ -244,12 +263,12 @@ void jpeg_data_save(JPEGData* data, unsigned char** buffer, unsigned* size, VYNE
         return;
     }
     unsigned position = 0;
-    bool hasDebugData = false;
+    bool hasProfile = false;
     for (const auto& segment : data->segments) {
         saveSegment(*buffer + position, segment, newExif);
         position += savedSize(segment, newExif);
         rest -= savedSize(segment, newExif);
-        if (segment.marker != APP2 || std::exchange(hasDebugData, true)) continue;
+        if (segment.marker != APP2 || std::exchange(hasProfile, true)) continue;
         if (exif && mode == STATUS_DEBUG_INSERT) fillDebugDataInJpegBuffer(buffer, &position, exif, capacity - rest);
         if (hasLocalAwb(exif) && position + rest + kHeadSize + exif->localAwbDebugData->size <= capacity)
             fillLocalAWBDebugDataInJpegBuffer(buffer, &position, exif);
@@ -260,55 +279,40 @@ void jpeg_data_save(JPEGData* data, unsigned char** buffer, unsigned* size, VYNE
 
 void rewriteExifDataInJpeg(PictralData* data, AHardwareBuffer* jpeg) {
     VYN_LOGI(SW_JPEG, "rewrite exif data start");
-    ExifRecord exif(data);
     const PlaneLock lock(jpeg, kLockReadWrite);
     JPEGData picture;
-    if (!lock || data->codecSize > lock.planes.size || !load(picture, lock.planes.planes[0].data, data->codecSize))
-        return;
-    if (picture.exif()) {
-        writeExifData(picture.exif(), &exif, false);
-    } else {
-        ExifRef made(exif_data_new());
-        if (!made) return;
-        writeExifData(made.get(), &exif, true);
-        picture.setExif(std::move(made));
-    }
-    uint8_t* bytes = lock.planes.planes[0].data;
-    jpeg_data_save(&picture, &bytes, &data->codecSize, &exif, lock.planes.size, debugModeOf(picture, exif), 0);
+    unsigned exifSize = 0;
+    if (loadLocked(picture, *data, lock, exifSize)) writeAllExif(picture, *data, lock);
     VYN_LOGI(SW_JPEG, "rewrite exif data end");
 }
 
-// A JPEG without EXIF data gets all of it.
 void rewriteExifMakerNote(PictralData* data, AHardwareBuffer* jpeg) {
     VYN_LOGI(SW_JPEG, "start, codecSize: %d", data->codecSize);
+    const PlaneLock lock(jpeg, kLockReadWrite);
     JPEGData picture;
-    {
-        const PlaneLock lock(jpeg, kLockReadWrite);
-        unsigned exifSize = 0;
-        if (!lock || data->codecSize > lock.planes.size ||
-            !load(picture, lock.planes.planes[0].data, data->codecSize, &exifSize))
-            return;
-        if (picture.exif()) {
-            char note[512]{};
-            fillMakerNote(note, sizeof(note), data);
-            const size_t length = strlen(note);
-            memcpy(exif_create_entry(picture.exif(), EXIF_IFD_EXIF, EXIF_TAG_MAKER_NOTE, length, EXIF_FORMAT_UNDEFINED)
-                       ->data,
-                   note, length);
-            uint8_t* bytes = lock.planes.planes[0].data;
-            // This platform relies on the place of what follows.
-            if (!isMTKPlatform()) exifSize = 0;
-            jpeg_data_save(&picture, &bytes, &data->codecSize, nullptr, lock.planes.size, STATUS_DEBUG_NONE, exifSize);
-        }
+    unsigned exifSize = 0;
+    if (!loadLocked(picture, *data, lock, exifSize)) return;
+    if (!picture.exif()) {
+        writeAllExif(picture, *data, lock);
+        return;
     }
-    if (!picture.exif()) rewriteExifDataInJpeg(data, jpeg);
+    char note[512]{};
+    fillMakerNote(note, sizeof(note), data);
+    const size_t length = strlen(note);
+    ExifEntry* const entry =
+        exif_create_entry(picture.exif(), EXIF_IFD_EXIF, EXIF_TAG_MAKER_NOTE, length, EXIF_FORMAT_UNDEFINED);
+    memcpy(entry->data, note, length);
+    if (!isMTKPlatform()) exifSize = 0;  // only there the segments behind stay where they are
+    uint8_t* bytes = lock.planes.planes[0].data;
+    jpeg_data_save(&picture, &bytes, &data->codecSize, nullptr, lock.planes.size, STATUS_DEBUG_NONE, exifSize);
     VYN_LOGI(SW_JPEG, "end, codecSize: %d", data->codecSize);
 }
 
 void writeSrcImageExif(unsigned char* jpeg, unsigned* size, int rotation) {
     VYN_LOGI(SW_JPEG, "writeOrientationExif start");
     JPEGData picture;
-    if (!load(picture, jpeg, *size)) return;
+    unsigned exifSize = 0;
+    if (!load(picture, jpeg, *size, exifSize)) return;
     const auto [width, height] = sizeOf(picture);
     ExifRef exif = newOrientation(rotation, width, height);
     const unsigned capacity = *size + kHeadSize + ExifBytes(exif.get()).size;
