@@ -6,9 +6,7 @@ if(CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
   add_compile_options(-march=x86-64-v2)
 endif()
 
-if(PICTRAL_RELEASE)
-  add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fvisibility=hidden> $<$<COMPILE_LANGUAGE:CXX>:-fvisibility-inlines-hidden>)
-elseif(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+if(NOT PICTRAL_RELEASE AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   add_compile_options(-fno-semantic-interposition)
 endif()
 

@@ -2,41 +2,56 @@
 
 #include "algos/Develop.h"
 #include "algos/Filters.h"
+#include "algos/Fuse.h"
 #include "algos/Images.h"
 #include "algos/Merge.h"
 #include "algos/Watermark.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
+#include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 
+#include <system/camera_metadata.h>
+
 #include <algorithm>
+#include <cstdlib>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <set>
+#include <utility>
 #include <vector>
 
 namespace algos {
 
 namespace {
 
+using Slots = std::vector<int>;
+
+// The frames of the first camera.
+Slots framesOf(const PictralData& record) {
+    Slots slots;
+    for (int i = 0; i < std::min(record.frameNum, android::kMaxInputFrames); ++i)
+        if (record.vynInputBuff[i].imageBuffer && record.vynInputBuff[i].role == record.vynInputBuff[0].role)
+            slots.push_back(i);
+    return slots;
+}
+
+// The sharpest frame; the one that the camera names when nobody measured them.
+int baseOf(const PictralData& record, const Slots& slots) {
+    const bool isNamed = std::find(slots.begin(), slots.end(), record.metaIndex) != slots.end();
+    int base = isNamed ? record.metaIndex : slots.front();
+    for (const int i : slots)
+        if (record.vynInputBuff[i].sharpness > record.vynInputBuff[base].sharpness) base = i;
+    return base;
+}
+
 bool isAlike(const VYNBufferInfo& a, const VYNBufferInfo& b) {
     VynBufferDesc first, second;
     camVynBufferDesc(a.imageBuffer, &first);
     camVynBufferDesc(b.imageBuffer, &second);
-    return a.role == b.role && a.evValue == b.evValue && first.format == second.format && first.width == second.width &&
-           first.height == second.height;
-}
-
-// The sharpest frame of the first camera; the one that the camera names when nobody measured them.
-int baseOf(const PictralData& record, int count) {
-    const VYNBufferInfo* slots = record.vynInputBuff;
-    int base = record.metaIndex > 0 && record.metaIndex < count ? record.metaIndex : 0;
-    if (!slots[base].imageBuffer || slots[base].role != slots[0].role) base = 0;
-    for (int i = 0; i < count; ++i)
-        if (slots[i].imageBuffer && slots[i].role == slots[0].role && slots[i].sharpness > slots[base].sharpness)
-            base = i;
-    return base;
+    return first.format == second.format && first.width == second.width && first.height == second.height;
 }
 
 // The captures whose merge has to stop, by identity.
@@ -71,37 +86,111 @@ int guarded(const char* name, F work) {
     }
 }
 
-int merge(PictralData& record) {
-    const int count = std::min(record.frameNum, android::kMaxInputFrames);
-    VYNBufferInfo* const slots = record.vynInputBuff;
-    const int base = baseOf(record, count);
-    std::deque<Image> images;
-    std::vector<Picture> frames;
-    size_t baseFrame = 0;
-    for (int i = 0; i < count; ++i) {
-        if (!slots[i].imageBuffer || !isAlike(slots[i], slots[base])) continue;
-        if (!images.emplace_back(slots[i].imageBuffer, kLockRead)) return NO_PICTURE;
-        if (i == base) baseFrame = frames.size();
-        frames.push_back(images.back().picture);
+// Images that are worked on together, and the new one that they make.
+class Work {
+public:
+    explicit Work(int64_t identity) : mIdentity(identity) {}
+    bool add(AHardwareBuffer* image) {
+        if (!mImages.emplace_back(image, kLockRead)) return false;
+        mFrames.push_back(mImages.back().picture);
+        return true;
     }
-    if (frames.empty()) return NO_PICTURE;
-    if (frames.size() == 1 && base == 0) return DONE;
-
-    BufferRef result = newImageLike(slots[base].imageBuffer);
-    const int64_t identity = record.identity;
-    {
+    using Function = bool (*)(const std::vector<Picture>&, size_t, const Picture&, const Stop&);
+    int run(Function function, size_t base, AHardwareBuffer* baseImage, BufferRef& result) {
+        result = newImageLike(baseImage);
         const Image out(result.get(), kLockReadWrite);
         if (!out) return NO_MEMORY;
-        if (!merge(frames, baseFrame, out.picture, [identity] { return stoppedCaptures().contains(identity); }))
-            return STOPPED;
+        const auto stop = [this] { return stoppedCaptures().contains(mIdentity); };
+        return function(mFrames, base, out.picture, stop) ? DONE : STOPPED;
     }
-    images.clear();
-    replaceImage(slots[0], std::move(result));
-    VYN_LOGI(ALGO_INTERFACE, "merged %zu of %d frames, base %d", frames.size(), count, base);
+
+private:
+    const int64_t mIdentity;
+    std::deque<Image> mImages;
+    std::vector<Picture> mFrames;
+};
+
+// One frame of several of the same exposure; a single one stays what it is.
+int mergeSlots(const PictralData& record, const Slots& slots, BufferRef& result) {
+    const int base = baseOf(record, slots);
+    AHardwareBuffer* const image = record.vynInputBuff[base].imageBuffer;
+    Work work(record.identity);
+    size_t count = 0, baseFrame = 0;
+    for (const int i : slots) {
+        if (!isAlike(record.vynInputBuff[i], record.vynInputBuff[base])) continue;
+        if (!work.add(record.vynInputBuff[i].imageBuffer)) return NO_PICTURE;
+        if (i == base) baseFrame = count;
+        ++count;
+    }
+    VYN_LOGI(ALGO_INTERFACE, "merge %zu of %zu frames, base %d", count, slots.size(), base);
+    if (count > 1) return work.run(merge, baseFrame, image, result);
+    VYN_BUFFER_ACQUIRE(image);
+    result.reset(image);
     return DONE;
 }
 
-int inPlace(PictralData* record, void (*filter)(const Picture&)) {
+int mergeAlike(PictralData& record) {
+    Slots slots = framesOf(record);
+    if (slots.empty()) return NO_PICTURE;
+    const int64_t ev = record.vynInputBuff[baseOf(record, slots)].evValue;
+    std::erase_if(slots, [&](int i) { return record.vynInputBuff[i].evValue != ev; });
+    BufferRef result;
+    const int status = mergeSlots(record, slots, result);
+    if (status == DONE) replaceImage(record.vynInputBuff[0], std::move(result));
+    return status;
+}
+
+// The frames of each exposure become one, and these then the picture, which is as bright as the usual exposure.
+int fuseAll(PictralData& record) {
+    std::map<int64_t, Slots> exposures;
+    for (const int i : framesOf(record)) exposures[record.vynInputBuff[i].evValue].push_back(i);
+    if (exposures.empty()) return NO_PICTURE;
+    std::vector<BufferRef> images;
+    Work work(record.identity);
+    size_t base = 0;
+    int64_t nearest = INT64_MAX;
+    for (const auto& [ev, slots] : exposures) {
+        if (std::abs(ev) < nearest) {
+            nearest = std::abs(ev);
+            base = images.size();
+        }
+        if (const int status = mergeSlots(record, slots, images.emplace_back()); status != DONE) return status;
+        if (!work.add(images.back().get())) return NO_PICTURE;
+    }
+    BufferRef result;
+    if (images.size() == 1) {
+        result = std::move(images[0]);
+    } else if (const int status = work.run(fuse, base, images[base].get(), result); status != DONE) {
+        return status;
+    }
+    replaceImage(record.vynInputBuff[0], std::move(result));
+    return DONE;
+}
+
+// The camera tells the faces in places of its sensor.
+std::vector<Face> facesOf(const PictralData& record, const Plane& luma) {
+    void* places = nullptr;
+    size_t count = 0;
+    int32_t sensor[4];  // left, top, width, height
+    if (VYNMetadata::getRecord(record.staticMetadata, ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE, sensor, sizeof(sensor)) !=
+        sizeof(sensor)) {
+        sensor[2] = luma.width;
+        sensor[3] = luma.height;
+    }
+    VYNMetadata::getMetadata(record.logicMetadata[0], ANDROID_STATISTICS_FACE_RECTANGLES, &places, &count);
+    std::vector<Face> faces;
+    const auto* place = static_cast<const int32_t*>(places);
+    const auto scaled = [](int64_t value, int length, int32_t of) {
+        return static_cast<int>(std::clamp<int64_t>(value * length / std::max(of, 1), 0, length));
+    };
+    for (size_t i = 0; place && i + 4 <= count; i += 4)
+        faces.push_back({scaled(place[i], luma.width, sensor[2]), scaled(place[i + 1], luma.height, sensor[3]),
+                         scaled(place[i + 2], luma.width, sensor[2]), scaled(place[i + 3], luma.height, sensor[3])});
+    return faces;
+}
+
+template <class F>
+int inPlace(PictralData* record, F filter) {
     if (!record || !record->vynInputBuff[0].imageBuffer) return NO_PICTURE;
     const Image image(record->vynInputBuff[0].imageBuffer, kLockReadWrite);
     if (!image) return NO_PICTURE;
@@ -112,7 +201,11 @@ int inPlace(PictralData* record, void (*filter)(const Picture&)) {
 }  // namespace
 
 int mergeFrames(PictralData* record) {
-    return record ? guarded(__func__, [record] { return merge(*record); }) : NO_PICTURE;
+    return record ? guarded(__func__, [record] { return mergeAlike(*record); }) : NO_PICTURE;
+}
+
+int fuseExposures(PictralData* record) {
+    return record ? guarded(__func__, [record] { return fuseAll(*record); }) : NO_PICTURE;
 }
 
 int denoisePicture(PictralData* record) {
@@ -121,6 +214,14 @@ int denoisePicture(PictralData* record) {
 
 int sharpenPicture(PictralData* record) {
     return guarded(__func__, [record] { return inPlace(record, sharpen); });
+}
+
+int beautifyFaces(PictralData* record) {
+    return guarded(__func__, [record] {
+        return inPlace(record, [record](const Picture& picture) {
+            for (const Face& face : facesOf(*record, picture.planes[0])) smoothSkin(picture, face);
+        });
+    });
 }
 
 int developRaw(PictralData* record) {

@@ -9,8 +9,10 @@ namespace algos {
 enum Status { DONE = 0, NO_PICTURE = 1, NO_MEMORY = 2, STOPPED = 3 };
 
 int mergeFrames(PictralData* record);
+int fuseExposures(PictralData* record);
 int denoisePicture(PictralData* record);
 int sharpenPicture(PictralData* record);
+int beautifyFaces(PictralData* record);
 int developRaw(PictralData* record);
 int drawWatermark(PictralData* record);
 int scalePicture(PictralData* record);

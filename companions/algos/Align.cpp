@@ -103,33 +103,7 @@ void warpRow(const Plane& from, const Field& field, int y, int x, int count, flo
 
 // ---- pyramid
 
-namespace {
-
-// Half the size; each pixel is a smooth mean around its four.
-FloatImage halved(const Plane& image) {
-    FloatImage half(std::max(1, image.width / 2), std::max(1, image.height / 2));
-    const int width = half.width();
-    std::vector<float> rows[4], mixed(2 * width + 2);
-    for (auto& row : rows) row.resize(mixed.size());
-    for (int y = 0; y < half.height(); ++y) {
-        for (int i = 0; i < 4; ++i) {
-            if (y > 0 && i < 2)
-                rows[i].swap(rows[i + 2]);
-            else
-                loadRow(image, 2 * y - 1 + i, -1, static_cast<int>(mixed.size()), rows[i].data());
-        }
-        for (size_t i = 0; i < mixed.size(); ++i)
-            mixed[i] = (rows[0][i] + rows[3][i] + 3 * (rows[1][i] + rows[2][i])) * (1 / 64.f);
-        float* out = half.row(y);
-        for (int x = 0; x < width; ++x)
-            out[x] = mixed[2 * x] + mixed[2 * x + 3] + 3 * (mixed[2 * x + 1] + mixed[2 * x + 2]);
-    }
-    return half;
-}
-
-}  // namespace
-
-Pyramid::Pyramid(const Plane& picture) : finest(0) {
+Pyramid::Pyramid(const Plane& picture, bool onlyDetail) : finest(0) {
     constexpr int kFinestPixels = 4'000'000, kCoarsestSide = 64;
     if (static_cast<int64_t>(picture.width) * picture.height <= kFinestPixels) {
         levels.emplace_back(picture);
@@ -143,6 +117,16 @@ Pyramid::Pyramid(const Plane& picture) : finest(0) {
     }
     while (std::max(levels.back().width(), levels.back().height()) > kCoarsestSide)
         levels.push_back(halved(levels.back().plane()));
+
+    for (size_t i = 0; i < levels.size() && onlyDetail; ++i) {
+        FloatImage& level = levels[i];
+        const FloatImage smooth = i + 1 < levels.size() ? levels[i + 1] : halved(level.plane());
+        std::vector<float> mixed, slow(level.width());
+        for (int y = 0; y < level.height(); ++y) {
+            doubleRow(smooth, y, level.width(), mixed, slow.data());
+            for (int x = 0; x < level.width(); ++x) level.row(y)[x] -= slow[x];
+        }
+    }
 }
 
 // ---- search
@@ -164,7 +148,7 @@ Field::Shift searchWhole(const FloatImage& base, const FloatImage& other) {
                 for (int x = left; x < right; ++x) sum += (a[x] - b[x]) * (a[x] - b[x]);
             }
             // Of places alike the nearer one: a hand moves little.
-            const float far = 1 + 0.01f * (std::abs(dx) + std::abs(dy));
+            const float far = 1 + 0.05f * (std::abs(dx) + std::abs(dy));
             const float difference = (sum + 1) * far / ((right - left) * (bottom - top));
             if (difference >= least) continue;
             least = difference;

@@ -37,7 +37,8 @@ void warpRow(const Plane& from, const Field& field, int y, int x, int count, flo
 // A picture in halves of its size, down to a few dozen pixels, as the search needs it.
 class Pyramid {
 public:
-    explicit Pyramid(const Plane& picture);
+    // Without what changes slowly across a level, pictures of different exposure can be compared.
+    explicit Pyramid(const Plane& picture, bool onlyDetail = false);
     std::vector<FloatImage> levels;  // the finest first
     int finest;                      // its size is the picture's divided by 2 to the power of this
 };

@@ -12,20 +12,29 @@ namespace {
 
 struct Plan {
     int leastIso;
-    int frames;
+    android::CaptureFeatureType feature;
     std::vector<std::string> algos;
+    std::vector<int> evs;  // of each frame, in sixths
 };
 
 // The darker the scene, the more frames and the more work against noise. The last plan that the sensitivity allows
 // holds.
 const Plan& planFor(int iso) {
-    static const Plan plans[] = {{0, 1, {"vyn_algo_ai_deblur"}},
-                                 {200, 1, {"vyn_algo_lpnr", "vyn_algo_ai_deblur"}},
-                                 {400, 4, {"vyn_algo_mfll", "vyn_algo_lpnr", "vyn_algo_ai_deblur"}}};
+    static const Plan plans[] = {
+        {0, android::FEATURE_TYPE_ZSL, {"vyn_algo_ai_deblur"}, {0}},
+        {200, android::FEATURE_TYPE_ZSL, {"vyn_algo_lpnr", "vyn_algo_ai_deblur"}, {0}},
+        {400, android::FEATURE_TYPE_SWMF, {"vyn_algo_mfll", "vyn_algo_lpnr", "vyn_algo_ai_deblur"}, {0, 0, 0, 0}}};
     const Plan* plan = plans;
     for (const Plan& next : plans)
         if (iso >= next.leastIso) plan = &next;
     return *plan;
+}
+
+// For scenes with parts that one exposure can't show.
+const Plan& bracket() {
+    static const Plan plan{
+        0, android::FEATURE_TYPE_HDR, {"vyn_algo_hdr", "vyn_algo_lpnr", "vyn_algo_ai_deblur"}, {0, -12, 12}};
+    return plan;
 }
 
 class Client : public AlgoClient {
@@ -35,12 +44,16 @@ public:
         if (!result || !input) return -1;
         const int iso =
             VYNMetadata::getValue(static_cast<const camera_metadata*>(metadata), ANDROID_SENSOR_SENSITIVITY, 100);
-        const Plan& plan = planFor(iso);
-        result->mMultiFrameCount = plan.frames;
+        constexpr float kMuchOverexposed = 0.05f;  // of the picture
+        const bool isHdr =
+            input->mParamsHolder && input->mParamsHolder->get<float>("asd_over_exposure_ratio", 0) > kMuchOverexposed;
+        const Plan& plan = isHdr ? bracket() : planFor(iso);
+        result->mMultiFrameCount = static_cast<int>(plan.evs.size());
         result->mVynAlgoFlag = plan.algos;
-        result->mVynDecisionFeatureType = plan.frames > 1 ? android::FEATURE_TYPE_SWMF : android::FEATURE_TYPE_ZSL;
+        std::copy(plan.evs.begin(), plan.evs.end(), result->mCaptureEVList);
+        result->mVynDecisionFeatureType = plan.feature;
         result->mMetaIndex = result->mThumbnailIndex = 0;
-        result->mHighDynamicRangeScene = 0;
+        result->mHighDynamicRangeScene = isHdr;
         return 0;
     }
     int onStartCapture(PictralData*) override { return 0; }

@@ -14,13 +14,14 @@ constexpr int kMargin = kReach + 1;  // and their neighbours
 
 }  // namespace
 
-Cleaner::Cleaner(const Plane* planes, int count) : mCount(count), mShadesPerSample(kShades / (planes[0].top() + 1)) {
+Cleaner::Cleaner(const Plane* planes, int count, float leastVariance)
+    : mCount(count), mShadesPerSample(kShades / (planes[0].top() + 1)) {
     constexpr float kStrength = 1.2f;  // noise coarser than a pixel shows less of itself in the grain
     for (int i = 0; i < count; ++i) {
         mSources[i] = FloatImage(planes[i], kMargin);
         const Noise noise(planes[i]);
         for (size_t shade = 0; shade < kShades; ++shade)
-            mScales[i][shade] = 1 / (kStrength * std::max(noise.variance(shade / mShadesPerSample), 1e-3f));
+            mScales[i][shade] = 1 / (kStrength * std::max(noise.variance(shade / mShadesPerSample), leastVariance));
     }
 }
 

@@ -24,7 +24,7 @@ std::vector<SubAlgoInfo>& subAlgos() {
     static std::vector<SubAlgoInfo> infos = [] {
         std::vector<SubAlgoInfo> all = {
             {android::SUB_ALGO_POST_PROCESS, android::ALGO_TYPE_NONE, {}, {nullptr, nullptr, nullptr, deliver}}};
-        for (const auto& [words, sub, name, merges] : algos::algorithms())
+        for (const auto& [words, sub, name, isEarly] : algos::algorithms())
             all.push_back(
                 {sub, static_cast<uint32_t>(words.type), {}, {words.init, words.uninit, nullptr, words.process}});
         return all;

@@ -12,7 +12,8 @@ class Cleaner {
 public:
     static constexpr int kSpan = 256;  // the most pixels at once, so that all they need stays near
 
-    Cleaner(const Plane* planes, int count);
+    // Differences up to that of the given variance count as noise even in a picture without any.
+    Cleaner(const Plane* planes, int count, float leastVariance = 1e-3f);
     void clean(int y, int x, int count, float* const* out) const;  // a row of each channel
 
 private:
@@ -27,10 +28,16 @@ private:
     std::array<float, kShades> mScales[kMostChannels];  // by brightness: 1 / variance
 };
 
-// Both work in place and are never left half done.
+// They work in place and are never left half done.
 
 // Takes the noise out of plain areas and keeps edges and textures.
 void denoise(const Picture& picture);
+
+// Takes spots and shadows out of a face and leaves its outlines and the finest texture. Nothing changes outside.
+struct Face {
+    int left, top, right, bottom;
+};
+void smoothSkin(const Picture& picture, Face face);
 
 // Makes edges steeper. No pixel gets much darker or brighter than what lies around it, and noise stays as it is.
 void sharpen(const Picture& picture);

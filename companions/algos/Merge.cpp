@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <memory>
 
 namespace algos {
@@ -51,7 +50,6 @@ class ColumnSums {
 public:
     ColumnSums(int width, int block) : mBlock(block), mSums(width) {}
     float* data() { return mSums.data(); }
-    void clear() { std::fill(mSums.begin(), mSums.end(), 0.f); }
     float mean(int column, int rows) const {
         const int left = column * mBlock, right = std::min<int>(left + mBlock, mSums.size());
         float sum = 0;

@@ -37,10 +37,10 @@ private:
     size_t mUnits = 0;
 };
 
-void addListed(const PictralData& record, bool merging, Plan& plan) {
+void addListed(const PictralData& record, bool early, Plan& plan) {
     for (const AlgoType type : record.algoFlag) {
         const Algorithm* algorithm = findAlgorithm(type);
-        if (!algorithm || algorithm->merges != merging) continue;
+        if (!algorithm || algorithm->isEarly != early) continue;
         for (const AlgoFuncType function : {ALGO_FUNC_INIT, ALGO_FUNC_PROCESS, ALGO_FUNC_UNINIT})
             plan.add(algorithm->sub, function);
     }

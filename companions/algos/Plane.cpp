@@ -85,6 +85,46 @@ Plane FloatImage::plane() const {
             Plane::FLOATS};
 }
 
+void halve(const Plane& image, FloatImage& half, int begin, int end) {
+    const int width = half.width();
+    std::vector<float> rows[4], mixed(2 * width + 2);
+    for (auto& row : rows) row.resize(mixed.size());
+    for (int y = begin; y < end; ++y) {
+        for (int i = 0; i < 4; ++i) {
+            if (y > begin && i < 2)
+                rows[i].swap(rows[i + 2]);
+            else
+                loadRow(image, 2 * y - 1 + i, -1, static_cast<int>(mixed.size()), rows[i].data());
+        }
+        for (size_t i = 0; i < mixed.size(); ++i)
+            mixed[i] = (rows[0][i] + rows[3][i] + 3 * (rows[1][i] + rows[2][i])) * (1 / 64.f);
+        float* out = half.row(y);
+        for (int x = 0; x < width; ++x)
+            out[x] = mixed[2 * x] + mixed[2 * x + 3] + 3 * (mixed[2 * x + 1] + mixed[2 * x + 2]);
+    }
+}
+
+FloatImage halved(const Plane& image) {
+    FloatImage half(std::max(1, image.width / 2), std::max(1, image.height / 2));
+    halve(image, half, 0, half.height());
+    return half;
+}
+
+void doubleRow(const FloatImage& half, int y, int width, std::vector<float>& mixed, float* out) {
+    const int near = std::min(y / 2, half.height() - 1);
+    const int far = std::clamp(y % 2 ? near + 1 : near - 1, 0, half.height() - 1);
+    const float *a = half.row(near), *b = half.row(far);
+    const int columns = half.width();
+    mixed.resize(columns + 2);
+    for (int x = 0; x < columns; ++x) mixed[x + 1] = 0.75f * a[x] + 0.25f * b[x];
+    mixed[0] = mixed[1];
+    mixed[columns + 1] = mixed[columns];
+    for (int x = 0; x < width; ++x) {
+        const int middle = std::min(x / 2, columns - 1) + 1;
+        out[x] = 0.75f * mixed[middle] + 0.25f * mixed[x % 2 ? middle + 1 : middle - 1];
+    }
+}
+
 bool inParts(int count, int atOnce, const Stop& stop, const std::function<void(int begin, int end)>& work) {
     std::atomic<int> next{0};
     std::atomic<bool> stopped{false};

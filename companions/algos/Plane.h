@@ -52,6 +52,12 @@ private:
     int mWidth = 0, mHeight = 0;
 };
 
+// Half the size; each pixel is a smooth mean around its four. The first makes some rows of it.
+void halve(const Plane& image, FloatImage& half, int begin, int end);
+FloatImage halved(const Plane& image);
+// A row of the picture twice as large, as smooth as the small one; mixed is room to work in.
+void doubleRow(const FloatImage& half, int y, int width, std::vector<float>& mixed, float* out);
+
 // Calls work(begin, end) for all parts of `count` things, `atOnce` at a time, on every core. It returns false, with
 // parts left out, as soon as `stop` says so; stop is asked before each part, by any of the threads.
 using Stop = std::function<bool()>;

@@ -12,11 +12,22 @@ namespace {
 constexpr float kBell[] = {0.2042f, 0.1802f, 0.1238f, 0.0663f, 0.0276f};  // of a spread of two pixels, from its middle
 constexpr int kMargin = std::size(kBell) - 1;
 constexpr float kStrength = 1.5f;   // how much of the detail is added
+constexpr float kSoftness = 2;      // how fast an edge counts as soft, the less of its contrast lies between neighbours
 constexpr float kOvershoot = 0.1f;  // beyond the neighbours, as part of their contrast
 
+// The least and the most of some pixels.
+struct Range {
+    float least, most;
+    void add(float value) {
+        least = value < least ? value : least;
+        most = most < value ? value : most;
+    }
+};
+
 struct Lines {
-    explicit Lines(int width) : smooth(width), least(width), most(width) {}
-    std::vector<float> smooth, least, most;  // of each column around the row
+    explicit Lines(int width) : smooth(width), near(width), far(width) {}
+    std::vector<float> smooth;
+    std::vector<Range> near, far;  // of each column around the row: one pixel up and down, and all that are looked at
 };
 
 void lookDown(const FloatImage& source, int y, Lines& lines) {
@@ -25,31 +36,44 @@ void lookDown(const FloatImage& source, int y, Lines& lines) {
     const float* const* middle = rows + kMargin;
     for (int x = 0; x < source.width(); ++x) {
         float sum = kBell[0] * middle[0][x];
-        for (int i = 1; i <= kMargin; ++i) sum += kBell[i] * (middle[-i][x] + middle[i][x]);
+        Range range{middle[0][x], middle[0][x]};
+        for (int i = 1; i <= kMargin; ++i) {
+            sum += kBell[i] * (middle[-i][x] + middle[i][x]);
+            range.add(middle[-i][x]);
+            range.add(middle[i][x]);
+            if (i == 1) lines.near[x] = range;
+        }
         lines.smooth[x] = sum;
-        const float above = middle[-1][x], here = middle[0][x], below = middle[1][x];
-        const float low = above < below ? above : below, high = above < below ? below : above;
-        lines.least[x] = low < here ? low : here;
-        lines.most[x] = high < here ? here : high;
+        lines.far[x] = range;
     }
 }
 
 void sharpenRow(const FloatImage& source, int y, float noise, Lines& lines, float* out) {
     lookDown(source, y, lines);
     const float* row = source.row(y + kMargin) + kMargin;
-    const float *smooth = lines.smooth.data() + kMargin, *least = lines.least.data() + kMargin;
-    const float* most = lines.most.data() + kMargin;
+    const float* smooth = lines.smooth.data() + kMargin;
+    const Range *columns = lines.near.data() + kMargin, *farColumns = lines.far.data() + kMargin;
     for (int x = 0; x < source.width() - 2 * kMargin; ++x) {
         float mean = kBell[0] * smooth[x];
-        for (int i = 1; i <= kMargin; ++i) mean += kBell[i] * (smooth[x - i] + smooth[x + i]);
+        Range near = columns[x], far = farColumns[x];
+        for (int i = 1; i <= kMargin; ++i) {
+            mean += kBell[i] * (smooth[x - i] + smooth[x + i]);
+            for (const int beside : {x - i, x + i}) {
+                far.add(farColumns[beside].least);
+                far.add(farColumns[beside].most);
+            }
+        }
+        for (const int beside : {x - 1, x + 1}) {
+            near.add(columns[beside].least);
+            near.add(columns[beside].most);
+        }
+        // An edge that takes a pixel or two is sharp already: made steeper it would show steps.
+        const float contrast = near.most - near.least, whole = far.most - far.least + 1e-3f;
+        const float softness = std::min(1.f, kSoftness * (1 - contrast / whole));
         const float detail = row[x] - mean, square = detail * detail;
-        const float sharp =
-            row[x] + kStrength * detail * (square / (square + noise));  // what may be noise gains little
-
-        const float low = std::min(std::min(least[x - 1], least[x]), least[x + 1]);
-        const float high = std::max(std::max(most[x - 1], most[x]), most[x + 1]);
-        const float beyond = kOvershoot * (high - low);
-        out[x] = std::min(std::max(sharp, low - beyond), high + beyond);
+        const float gain = kStrength * softness * (square / (square + noise));  // what may be noise gains little
+        const float beyond = kOvershoot * contrast;
+        out[x] = std::min(std::max(row[x] + gain * detail, near.least - beyond), near.most + beyond);
     }
 }
 

@@ -53,12 +53,12 @@ constexpr Algorithm filter(SubAlgoType sub, int (*process)(PictralData*)) {
 }
 
 template <AlgoType TYPE>
-constexpr Algorithm merging(SubAlgoType sub) {
-    Algorithm algorithm = filter<TYPE>(sub, mergeFrames);
+constexpr Algorithm merging(SubAlgoType sub, int (*process)(PictralData*)) {
+    Algorithm algorithm = filter<TYPE>(sub, process);
     algorithm.words.cancel = stopMerge;
     algorithm.words.costEstimate = estimateMerge;
     algorithm.words.releaseStopped = forgetStoppedMerge;
-    algorithm.merges = true;
+    algorithm.isEarly = true;
     return algorithm;
 }
 
@@ -72,17 +72,19 @@ constexpr Algorithm quick(SubAlgoType sub, int (*process)(PictralData*)) {
     return algorithm;
 }
 
-constexpr Algorithm beforeTheEnd(Algorithm algorithm) {
-    algorithm.merges = true;
+constexpr Algorithm early(Algorithm algorithm) {
+    algorithm.isEarly = true;
     return algorithm;
 }
 
 constexpr Algorithm kAlgorithms[] = {
-    merging<android::ALGO_TYPE_MFLL>(android::SUB_ALGO_MFLL),
-    merging<android::ALGO_TYPE_MFNR>(android::SUB_ALGO_STEP_MFNR),
-    beforeTheEnd(quick<android::ALGO_TYPE_RAW2YUV>(android::SUB_ALGO_RAW2YUV, developRaw)),
+    merging<android::ALGO_TYPE_MFLL>(android::SUB_ALGO_MFLL, mergeFrames),
+    merging<android::ALGO_TYPE_MFNR>(android::SUB_ALGO_STEP_MFNR, mergeFrames),
+    merging<android::ALGO_TYPE_HDR>(android::SUB_ALGO_HDR, fuseExposures),
+    early(quick<android::ALGO_TYPE_RAW2YUV>(android::SUB_ALGO_RAW2YUV, developRaw)),
     filter<android::ALGO_TYPE_LPNR>(android::SUB_ALGO_STEP_LPNR, denoisePicture),
     filter<android::ALGO_TYPE_AI_DEBLUR>(android::SUB_ALGO_AI_DEBLUR, sharpenPicture),
+    filter<android::ALGO_TYPE_FACE_BEAUTY>(android::SUB_ALGO_FACE_BEAUTY, beautifyFaces),
     quick<android::ALGO_TYPE_UPSCALE>(android::SUB_ALGO_UPSCALE, scalePicture),
     quick<android::ALGO_TYPE_WATERMARK>(android::SUB_ALGO_WATERMARK, drawWatermark),
 };

@@ -6,13 +6,13 @@
 
 namespace algos {
 
-// What this library offers. Merging algorithms make one picture of several frames, and may begin before the client has
-// asked for the result; the others finish that picture.
+// What this library offers. Early algorithms make one picture of the frames, and may begin before the client has asked
+// for the result; the others finish that picture.
 struct Algorithm {
     AlgoInterfaceFunc words;
     SubAlgoType sub;
     const char* subName;
-    bool merges;
+    bool isEarly;
 };
 std::span<const Algorithm> algorithms();
 const Algorithm* findAlgorithm(AlgoType type);

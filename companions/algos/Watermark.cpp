@@ -111,7 +111,9 @@ void blend(const Element& element, const Place& place, const Upright& upright, c
     for (int i = 0; i < picture.count; ++i) {
         const Plane& plane = picture.planes[i];
         const float size = i == 0 ? 1 : 2, unit = (plane.top() + 1) / 256;
-        const auto inside = [size](float a, int limit) { return std::clamp(static_cast<int>(a / size), 0, limit); };
+        const auto inside = [size](float a, int limit) {
+            return static_cast<int>(std::clamp(a / size, 0.f, static_cast<float>(limit)));
+        };
         const int left = inside(std::min(x0, x1) - 1, plane.width), right = inside(std::max(x0, x1) + 2, plane.width);
         const int top = inside(std::min(y0, y1) - 1, plane.height), bottom = inside(std::max(y0, y1) + 2, plane.height);
         std::vector<float> row(plane.width);

@@ -107,9 +107,9 @@ public:
 private:
     friend struct AlgoInterfaceLayout;
     struct Watchdog;
-    struct ProcessPass;
-    struct Delivery;
-    struct PreprocessPass;
+    struct PICTRAL_LOCAL ProcessPass;
+    struct PICTRAL_LOCAL Delivery;
+    struct PICTRAL_LOCAL PreprocessPass;
     using Word = int (*AlgoInterfaceFunc::*)(PictralData*);
 
     auto word(AlgoType type, Word which) const {  // null when the algorithm does not offer it

@@ -5,3 +5,6 @@
 
 // Marks the entries that a companion library offers for look-up by name.
 #define PICTRAL_COMPANION_API extern "C" __attribute__((visibility("default")))
+
+// Keeps a part of an exported class inside the library.
+#define PICTRAL_LOCAL __attribute__((visibility("hidden")))

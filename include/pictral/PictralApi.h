@@ -61,7 +61,8 @@ PICTRAL_API int camVynProcessSV(void* handle, const KV& params, const std::vecto
                                 const std::vector<std::string>& algos, slogan_info_v& watermark,
                                 const KV* unused = nullptr);
 PICTRAL_API int camVynProcess(void* handle, const KV& params, const std::vector<image_info_t>& frames,
-                              const std::vector<std::string>& algos, slogan_info_t& watermark);
+                              const std::vector<std::string>& algos, slogan_info_t& watermark,
+                              const KV* unused = nullptr);
 PICTRAL_API int camVynCancelProcess(const KV& params, const std::vector<image_info_t>& frames);
 PICTRAL_API int camVynExcuteDeferJob(int command, const KV& params, KV& answer);
 PICTRAL_API int camVynSyncProcessImages(std::vector<image_info_t>& frames, const KV& params, const std::string& algo,

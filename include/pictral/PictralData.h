@@ -40,7 +40,8 @@ struct PICTRAL_API LocalHDRInfo {
     LocalHDRData localHdrData{};
     int32_t processResult = 0;
     rect_info_t cropRect;
-    int32_t state = 0;  // 2: bypassed
+    int32_t state = 0;       // 2: bypassed
+    float gainMapRatio = 0;  // how much brighter the gain map makes the picture; 0: as the latest one of the process
 
     LocalHDRInfo() = default;
     LocalHDRInfo(const LocalHDRInfo&) = delete;

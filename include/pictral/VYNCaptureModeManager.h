@@ -129,8 +129,8 @@ public:
 
 private:
     enum DebugMode : int32_t { DEBUG_MODE_DUMP = 1, DEBUG_MODE_SIMULATION = 2, DEBUG_MODE_TIMES = 3 };
-    struct PipelineRun;
-    struct CaptureEnd;
+    struct PICTRAL_LOCAL PipelineRun;
+    struct PICTRAL_LOCAL CaptureEnd;
     using Record = AlgoCaptureProcessDataInfo;
     using ReleaseFunc = int (*)(PictralData*);
 

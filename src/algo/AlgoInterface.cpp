@@ -1,5 +1,5 @@
 #include "algo/AlgoRun.h"
-#include "algo/ZOLTLoad.h"
+#include <pictral/ZOLTLoad.h>
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"

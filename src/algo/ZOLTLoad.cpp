@@ -1,4 +1,4 @@
-#include "algo/ZOLTLoad.h"
+#include <pictral/ZOLTLoad.h>
 
 #include "base/VYNLibrary.h"
 

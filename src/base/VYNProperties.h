@@ -8,7 +8,7 @@
 
 // 1 while debug properties may be read: from load until the first initialisation, afterwards only on systems that do
 // not enforce their security policy.
-extern "C" PICTRAL_API std::atomic<uint8_t> g_PropEnableFlag;
+extern "C" std::atomic<uint8_t> g_PropEnableFlag;
 
 namespace android {
 

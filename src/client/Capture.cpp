@@ -120,7 +120,7 @@ int camVynProcessSV(void*, const KV& params, const std::vector<image_info_t>& fr
 }
 
 int camVynProcess(void* handle, const KV& params, const std::vector<image_info_t>& frames,
-                  const std::vector<std::string>& algos, slogan_info_t& watermark) {
+                  const std::vector<std::string>& algos, slogan_info_t& watermark, const KV*) {
     slogan_info_v description;
     std::swap(description.sloganInfos.front(), watermark);
     return camVynProcessSV(handle, params, frames, algos, description);

@@ -8,7 +8,7 @@
 #include "deferred/VYNDeferJobGovernerBase.h"
 #include "manager/VYNManagerBase.h"
 
-PICTRAL_API extern android::VYNManagerBase* g_manager;
+extern android::VYNManagerBase* g_manager;
 extern android::VYNDeferJobGovernerBase* g_pGoverner;  // takes deferred captures; null but for version 6
 extern void* g_pVYNInterfaceLibHandle;                 // the companion algorithm library
 extern void* g_pMemtrackerLibHandle;

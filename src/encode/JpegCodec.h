@@ -1,5 +1,6 @@
 #pragma once
 
+#include <pictral/JpegCodecState.h>
 #include <pictral/PictralData.h>
 
 namespace android {
@@ -19,10 +20,7 @@ int jpegCodecProcess(PictralData* data, void** jpegBuffer, void* algoLibHandle, 
 uint32_t jpegSizeLimit(const VynBufferDesc& image, bool isSuperText);
 
 // State of the service. The flags change only while nothing is encoded; the buffers are touched under its lock.
-PICTRAL_API extern bool gHWJpegInit;                   // the hardware encoder is registered
-PICTRAL_API extern bool gHWB2yInit;                    // the camera hardware is registered without it
-extern AHardwareBuffer* gCodecBuffer;                  // the final JPEG
-PICTRAL_API extern VYNBuffer* gGainMapEncodingBuffer;  // made by the side encoder for the final encode that runs
+extern AHardwareBuffer* gCodecBuffer;  // the final JPEG
 
 int getOrientationFromExif(PictralData* data);
 int swJpegToNv21(PictralData* data);

@@ -7,6 +7,9 @@ namespace android {
 
 // The pictures that a capture is delivered with beside its main one, and the quick view that precedes it.
 
+// Puts a stream into a record's field, whose former one is freed.
+void setStream(VYNData& field, VYNData stream);
+
 // Both add 16 to the length. The first takes packed rows, whatever stride the buffer reports. Without a stream the
 // result is empty.
 void swJpegEncodeGray(void* grayBuffer, int width, int height, VYNBuffer* jpeg, int quality);
@@ -21,6 +24,9 @@ struct JpegRequest {
 };
 
 void encodeSrcImageBuffer(PictralData* data, const JpegRequest& request);
+void encodeLinearMasks(PictralData& data);
+void encodeWatermarkImage(PictralData& data, const JpegRequest& request);
+void encodeWatermarkOverlay(PictralData& data, WatermarkOverlayElement& overlay);
 int jpegSrcCodec(PictralData* data);
 // All side images of a record, beside its main encode or after it; nothing when `run` is false. It touches neither
 // codecSize nor input slot 0, nor reads the request from the metadata, which the hardware encoder changes meanwhile.
@@ -41,7 +47,10 @@ void generateQuickView(PictralData* data);
 
 }  // namespace android
 using android::dumpGroupJpeg;
+using android::encodeLinearMasks;
 using android::encodeSrcImageBuffer;
+using android::encodeWatermarkImage;
+using android::encodeWatermarkOverlay;
 using android::generateQuickView;
 using android::heifCodecProcess;
 using android::jpegCodecGroupProcess;
@@ -49,5 +58,6 @@ using android::JpegRequest;
 using android::jpegSrcCodec;
 using android::paralswEncoder;
 using android::rtojGroupProcess;
+using android::setStream;
 using android::swJpegEncode;
 using android::swJpegEncodeGray;

@@ -2,9 +2,8 @@
 
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"
-#include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
-#include "debug/VYNDump.h"
+#include "encode/EncodeDump.h"
 #include "encode/JpegExif.h"
 
 #include <pictral/VYNCmdThread.h>
@@ -146,28 +145,19 @@ private:
 
 bool areJpegsDumped() { return vynGetDebugPropInt("vendor.kelmar.vyn.debug.jpegdump") != 0; }
 
-std::string dumpName() {
-    char time[16];
-    getFormatTime(time);
-    return std::string(VYNDump::getDumpPath()) + "JPEG/" + time;
-}
-
 void dumpInput(AHardwareBuffer* picture) {
     const PlaneLock lock(picture, kLockRead);
     if (!lock) return;
     const VynBufferPlane& luma = lock.planes.planes[0];
-    char size[96];
-    snprintf(size, sizeof(size), "_yuvdump_%ux%u_%ux%u_JPEGEncodeIn.yuv", lock.planes.width, lock.planes.height,
-             luma.rowStride, luma.scanline);
-    VYNDump::dumpImage((dumpName() + size).c_str(), luma.data, lock.planes.size);
+    dumpBytes(luma.data, lock.planes.size, "JPEG/%s_yuvdump_%ux%u_%ux%u_JPEGEncodeIn.yuv", dumpTime().c_str(),
+              lock.planes.width, lock.planes.height, luma.rowStride, luma.scanline);
 }
 
 void dumpOutput(AHardwareBuffer* jpeg, uint32_t codecSize, const VYNExifData& exif) {
     const PlaneLock lock(jpeg, kLockRead);
     if (!lock) return;
-    char size[64];
-    snprintf(size, sizeof(size), "_jpegdump__%dx%d.jpg", exif.imageWidth, exif.imageHeight);
-    VYNDump::dumpImage((dumpName() + size).c_str(), lock.planes.planes[0].data, std::min(codecSize, lock.planes.size));
+    dumpBytes(lock.planes.planes[0].data, std::min(codecSize, lock.planes.size), "JPEG/%s_jpegdump__%dx%d.jpg",
+              dumpTime().c_str(), exif.imageWidth, exif.imageHeight);
 }
 
 // What a JPEG of a picture of that many bytes may take. The debug data of the camera can be larger than the picture.

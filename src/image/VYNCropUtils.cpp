@@ -1,4 +1,4 @@
-#include "image/VYNCropUtils.h"
+#include <pictral/VYNCropUtils.h>
 
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"

@@ -5,7 +5,7 @@
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "image/CropTags.h"
-#include "image/VYNCropUtils.h"
+#include <pictral/VYNCropUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>

@@ -3,7 +3,7 @@
 #include "base/VYNText.h"
 #include "image/ClipRect.h"
 #include "image/CropTags.h"
-#include "image/VYNCropUtils.h"
+#include <pictral/VYNCropUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 

@@ -8,7 +8,7 @@
 #include "base/VYNUtils.h"
 #include "debug/VYNDump.h"
 #include "image/CropTags.h"
-#include "image/VYNCropUtils.h"
+#include <pictral/VYNCropUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>

@@ -7,7 +7,7 @@ namespace android {
 namespace {
 
 using jov::P010Beside8;
-using Shift = void(const uint16_t* src, uint16_t* dst, size_t count, int bits);
+using Shift = void(const uint16_t* src, uint16_t* dst, size_t count);
 using Conversion = void(const P010Beside8& images, bool swapPairs);
 
 // Both planes stand in one run of samples, which is converted in groups of eight.
@@ -15,7 +15,7 @@ int shift(const char* name, Shift* work, uint16_t* src, uint16_t* dst, uint32_t 
           uint32_t scanline) {
     if (!src || !dst || !width || !height || !stride || !scanline) return -1;
     const AutoTimeCalculater timer(name, 0, 0);
-    work(src, dst, size_t{stride} * scanline * 3 / 32 * 8, 6);
+    work(src, dst, size_t{stride} * scanline * 3 / 32 * 8);
     return 0;
 }
 
@@ -37,12 +37,12 @@ int convertPixels(const char* name, Conversion* work, bool swapPairs, const P010
 
 int VYNFormatConverter::p010MSB2LSB(uint16_t* src, uint16_t* dst, uint32_t width, uint32_t height, uint32_t stride,
                                     uint32_t scanline) {
-    return shift("VYNFormatConverter::p010MSB2LSB", jov::shiftDown, src, dst, width, height, stride, scanline);
+    return shift("VYNFormatConverter::p010MSB2LSB", jov::highToLow, src, dst, width, height, stride, scanline);
 }
 
 int VYNFormatConverter::p010LSB2MSB(uint16_t* src, uint16_t* dst, uint32_t width, uint32_t height, uint32_t stride,
                                     uint32_t scanline) {
-    return shift("VYNFormatConverter::p010LSB2MSB", jov::shiftUp, src, dst, width, height, stride, scanline);
+    return shift("VYNFormatConverter::p010LSB2MSB", jov::lowToHigh, src, dst, width, height, stride, scanline);
 }
 
 int VYNFormatConverter::p010LSB2NV12(uint16_t* p010, uint8_t* yuv, uint32_t width, uint32_t height, uint32_t stride16,

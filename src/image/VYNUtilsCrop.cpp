@@ -1,6 +1,6 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNUtils.h"
-#include "image/VYNCropUtils.h"
+#include <pictral/VYNCropUtils.h>
 
 namespace android {
 

@@ -19,6 +19,7 @@ void LocalHDRInfo::reset() {
     localHdrValid = asUltraHdr = 0;
     localHdrData = {};
     processResult = state = 0;
+    gainMapRatio = 0;
     cropRect = {};
 }
 

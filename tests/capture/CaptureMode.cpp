@@ -309,7 +309,7 @@ TEST_F(Frames, GiveWayToRecordedOnes) {
     camera_metadata* const recorded = allocate_camera_metadata(1, 8);
     const int32_t iso = 800;
     add_camera_metadata_entry(recorded, ANDROID_SENSOR_SENSITIVITY, &iso, 1);
-    ASSERT_EQ(VYNMetadata::dumpMetadata(recorded, metadata.c_str()), 0);
+    ASSERT_GT(VYNMetadata::dumpMetadata(recorded, metadata.c_str()), 0);
     free_camera_metadata(recorded);
 
     start(2);
@@ -483,6 +483,27 @@ TEST_F(DeferredJobs, StopBetweenTheirUnits) {
     EXPECT_THAT(messages(0), IsEmpty());
     EXPECT_EQ(messages(7).size(), 1u);
     EXPECT_EQ(manager.trackedCaptures(), 0u);
+}
+
+TEST_F(DeferredJobs, StopBetweenTheAlgorithmsOfSerialModes) {
+    bindWithListener();
+    mode = CAP_MODE_PROFESSIONAL;
+    mergeUntilCancelled();
+    const auto user = command();
+    manager.doInit(user.get());
+    const int fd = open("/dev/null", O_RDONLY);
+    start(1);
+    frame(1);
+    auto ended = std::async(std::launch::async, [&] { return end({{"heif_fd", std::to_string(fd)}}); });
+    ASSERT_TRUE(control.waitForCall("process mfll"));
+    manager.stopDeferJob(identity, false);
+    EXPECT_TRUE(ended.get());
+    EXPECT_THAT(control.calls({"process", "job", "cancelled", "withdrawn"}),
+                ElementsAre("job.start", "process mfll", "cancelled", "withdrawn", "job.done", "job.stopped 0"));
+    EXPECT_EQ(messages(7).size(), 1u);
+    EXPECT_EQ(manager.trackedCaptures(), 0u);
+    EXPECT_EQ(fcntl(fd, F_GETFD), -1);
+    manager.doDeinit(user.get());
 }
 
 TEST_F(DeferredJobs, OfTheInterruptListAreCancelledFirst) {

@@ -158,6 +158,41 @@ TEST(Algorithms, OnlyFramesThatAreAlikeAreMerged) {
     }
 }
 
+// Three fields: the usual exposure shows the first one dark and noisy and the last one white.
+TEST(Algorithms, BracketsShowWhatOneExposureCannot) {
+    const auto exposed = [](float exposure) {
+        return [exposure](float x, float y) {
+            const float field = x < 200 ? 0.006f : x < 440 ? 0.2f : 3;
+            const float light = field * (1 + 0.3f * std::sin(x * 0.3f) * std::sin(y * 0.25f));
+            return Samples{255 * std::pow(std::min(light * exposure, 1.f), 1 / 2.2f), {128, 128}};
+        };
+    };
+    constexpr float kExposures[] = {1, 0.25f, 4};
+    constexpr int kEvs[] = {0, -12, 12};
+    std::vector<AHardwareBuffer*> images;
+    for (int i = 0; i < 3; ++i) images.push_back(draw(kPoses[i](exposed(kExposures[i])), 2, i + 1));
+    auto record = recordOf(images);
+    for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = kEvs[i];
+
+    // How well the field is seen: 1 as the exposure that suits it would show it without noise.
+    const auto seen = [&](const Area& area, float exposure) {
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        const Scene scene = exposed(exposure);
+        const auto luma = [&](int x, int y) { return picture.luma(x, y); };
+        const auto wanted = [&](int x, int y) { return scene(x + 0.5f, y + 0.5f).luma; };
+        const float mean = meanOf(area, luma), wantedMean = meanOf(area, wanted);
+        return meanOf(area, [&](int x, int y) { return (luma(x, y) - mean) * (wanted(x, y) - wantedMean); }) /
+               (deviationOf(area, luma) * deviationOf(area, wanted) + 1e-3f);
+    };
+    constexpr Area kDarkField{40, 40, 160, 440}, kMiddle{260, 40, 400, 440}, kWhite{480, 40, 600, 440};
+    const float before = seen(kDarkField, 4);
+    EXPECT_LT(seen(kWhite, 0.25f), 0.1f);
+    ASSERT_EQ(words(ALGO_TYPE_HDR).process(record.get()), 0);
+    EXPECT_GT(seen(kDarkField, 4), before + 0.1f);
+    EXPECT_GT(seen(kMiddle, 1), 0.95f);
+    EXPECT_GT(seen(kWhite, 0.25f), 0.95f);
+}
+
 // ---- one picture
 
 TEST(Algorithms, DenoisingKeepsEdges) {
@@ -195,6 +230,32 @@ TEST(Algorithms, SharpeningMakesEdgesSteepWithoutHalos) {
     EXPECT_LT(noiseOf(Pixels(image)), 1.25f * noise);
 }
 
+TEST(Algorithms, FacesLoseTheirSpotsAndKeepTheirOutlines) {
+    const Scene spots = [](float x, float y) {
+        Samples samples = stillScene(x, y);
+        const float column = std::floor(x / 24), row = std::floor(y / 24);
+        const float fromMiddle = std::hypot(x - 24 * column - 12, y - 24 * row - 12);
+        samples.luma += 10 * std::sin(column * 12.9f + row * 78.2f) * std::exp(-fromMiddle * fromMiddle / 32);
+        return samples;
+    };
+    auto record = recordOf({draw(spots, 0)});
+    const int32_t face[] = {80, 80, 440, 400};
+    record->logicMetadata[0] = allocate_camera_metadata(1, 32);
+    add_camera_metadata_entry(record->logicMetadata[0], ANDROID_STATISTICS_FACE_RECTANGLES, face, 4);
+    AHardwareBuffer* const image = record->vynInputBuff[0].imageBuffer;
+    const auto spotsIn = [&](const Area& area) {
+        const Pixels picture(image);
+        return deviationOf(area, [&](int x, int y) { return picture.luma(x, y); });
+    };
+    constexpr Area kCheek{160, 200, 240, 280}, kOutside{20, 20, 78, 440};
+    const float cheek = spotsIn(kCheek), outside = spotsIn(kOutside);
+    const Edge edge = edgeOf(Pixels(image));
+    ASSERT_EQ(words(ALGO_TYPE_FACE_BEAUTY).process(record.get()), 0);
+    EXPECT_LT(spotsIn(kCheek), 0.6f * cheek);
+    EXPECT_EQ(spotsIn(kOutside), outside);
+    EXPECT_NEAR(edgeOf(Pixels(image)).width, edge.width, 0.3f);
+}
+
 TEST(Algorithms, RawImagesAreDeveloped) {
     // Grey as a camera sees it, in steps; the last field is red.
     const auto mosaic = [](int x, int y) {
@@ -221,7 +282,7 @@ TEST(Algorithms, RawImagesAreDeveloped) {
         const Pixels picture(record->vynInputBuff[0].imageBuffer);
         for (int field = 0; field < 3; ++field) {
             const int x = field * 64 + 32;
-            if (field > 0) EXPECT_GT(picture.luma(x, 32), picture.luma(x - 64, 32) + 20);
+            EXPECT_GT(picture.luma(x, 32), field == 0 ? 20 : picture.luma(x - 64, 32) + 20);
             EXPECT_NEAR(picture.luma(x, 32), picture.luma(x + 1, 33), 1) << "no trace of the mosaic";
             for (const int i : {0, 1}) EXPECT_NEAR(picture.chroma(i, x / 2, 16), 128, 2);
         }
@@ -324,6 +385,30 @@ TEST(Algorithms, PipelinesRunTheListedAlgorithmsAndThenDeliver) {
     record.pParamsHolder->set("need_call_add_frame", std::string("0"));
     EXPECT_EQ(plan(CAP_MODE_COMMON)[0].flowDependency, std::vector<std::string>{"endCaptureParallelProc"});
     EXPECT_TRUE(plan(CAP_MODE_PROFESSIONAL).empty());
+}
+
+TEST(Algorithms, TheClientPlansForTheLight) {
+    const std::unique_ptr<AlgoClient> client(entry<android::quillalgos::createClient>("createClient")(0));
+    android::VYNParamsHolderImpl params;
+    decisionInput_info_t input;
+    input.mParamsHolder = &params;
+    const auto decide = [&](int32_t iso) {
+        camera_metadata* const metadata = allocate_camera_metadata(1, 16);
+        add_camera_metadata_entry(metadata, ANDROID_SENSOR_SENSITIVITY, &iso, 1);
+        decisionResult_info_t result;
+        EXPECT_EQ(client->onPreviewDecision(&result, metadata, &input), 0);
+        free_camera_metadata(metadata);
+        return result;
+    };
+    EXPECT_EQ(decide(100).mMultiFrameCount, 1);
+    EXPECT_EQ(decide(1600).mMultiFrameCount, 4);
+    EXPECT_EQ(decide(1600).mVynAlgoFlag.front(), "vyn_algo_mfll");
+    params.set("asd_over_exposure_ratio", 0.2f);
+    const decisionResult_info_t bracket = decide(100);
+    EXPECT_EQ(bracket.mVynAlgoFlag.front(), "vyn_algo_hdr");
+    EXPECT_EQ(bracket.mMultiFrameCount, 3);
+    EXPECT_LT(bracket.mCaptureEVList[1], 0);
+    EXPECT_GT(bracket.mCaptureEVList[2], 0);
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
-#include "image/VYNCropUtils.h"
+#include <pictral/VYNCropUtils.h>
 
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>

@@ -1,22 +1,11 @@
 #include "image/kernel/P010.h"
 
+#include "image/kernel/VectorTypes.h"
+
 #include <algorithm>
 
 namespace jov {
 namespace {
-
-template <class From, class To, class Rule>
-void convertRow(const From* src, To* dst, size_t count, bool swapPairs, Rule rule) {
-    if (!swapPairs) {
-        for (size_t x = 0; x < count; ++x) dst[x] = rule(src[x]);
-        return;
-    }
-    for (size_t x = 0; x + 1 < count; x += 2) {
-        const From first = src[x], second = src[x + 1];
-        dst[x] = rule(second);
-        dst[x + 1] = rule(first);
-    }
-}
 
 // convert takes one row of each image, its samples and whether pairs change places.
 template <class Convert>
@@ -32,32 +21,59 @@ void eachRow(const P010Beside8& images, bool swapPairs, Convert convert) {
         convert(chroma16 + y * step16, chroma8 + y * step8, count & ~size_t{1}, swapPairs);
 }
 
+// The lower bytes of the shifted samples.
+template <int shift, bool swapPairs>
+void narrowRow(const uint16_t* src, uint8_t* dst, size_t count) {
+    size_t x = 0;
+    for (; x + 32 <= count; x += 32) {
+        __builtin_prefetch(src + x + 256);
+        for (int i : {0, 16}) {
+            const auto a = U8x16(load<U16x8>(src + x + i) >> shift), b = U8x16(load<U16x8>(src + x + i + 8) >> shift);
+            store(dst + x + i,
+                  swapPairs ? __builtin_shufflevector(a, b, 2, 0, 6, 4, 10, 8, 14, 12, 18, 16, 22, 20, 26, 24, 30, 28)
+                            : __builtin_shufflevector(a, b, 0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30));
+        }
+    }
+    for (; x < count; ++x) dst[x] = src[x ^ size_t{swapPairs}] >> shift;
+}
+
+template <int shift>
+void narrowRows(const P010Beside8& images, bool swapPairs) {
+    eachRow(images, swapPairs, [](const uint16_t* p010, uint8_t* yuv, size_t count, bool swap) {
+        swap ? narrowRow<shift, true>(p010, yuv, count) : narrowRow<shift, false>(p010, yuv, count);
+    });
+}
+
+void widenRow(const uint8_t* src, uint16_t* dst, size_t count, bool swapPairs) {
+    if (!swapPairs) {
+        for (size_t x = 0; x < count; ++x) dst[x] = src[x] << 2;
+        return;
+    }
+    for (size_t x = 0; x < count; x += 2) {
+        const uint8_t first = src[x], second = src[x + 1];
+        dst[x] = second << 2;
+        dst[x + 1] = first << 2;
+    }
+}
+
 }  // namespace
 
-void shiftDown(const uint16_t* src, uint16_t* dst, size_t count, int bits) {
-    for (size_t i = 0; i < count; ++i) dst[i] = src[i] >> bits;
+// With a known distance, the compiler shifts the words as they are.
+void highToLow(const uint16_t* src, uint16_t* dst, size_t count) {
+    for (size_t i = 0; i < count; ++i) dst[i] = src[i] >> 6;
 }
 
-void shiftUp(const uint16_t* src, uint16_t* dst, size_t count, int bits) {
-    for (size_t i = 0; i < count; ++i) dst[i] = src[i] << bits;
+void lowToHigh(const uint16_t* src, uint16_t* dst, size_t count) {
+    for (size_t i = 0; i < count; ++i) dst[i] = src[i] << 6;
 }
 
-void highTo8(const P010Beside8& images, bool swapPairs) {
-    eachRow(images, swapPairs, [](const uint16_t* p010, uint8_t* yuv, size_t count, bool swap) {
-        convertRow(p010, yuv, count, swap, [](uint16_t sample) { return uint8_t(sample >> 8); });
-    });
-}
+void highTo8(const P010Beside8& images, bool swapPairs) { narrowRows<8>(images, swapPairs); }
 
-void lowTo8(const P010Beside8& images, bool swapPairs) {
-    eachRow(images, swapPairs, [](const uint16_t* p010, uint8_t* yuv, size_t count, bool swap) {
-        convertRow(p010, yuv, count, swap, [](uint16_t sample) { return uint8_t(sample >> 2); });
-    });
-}
+void lowTo8(const P010Beside8& images, bool swapPairs) { narrowRows<2>(images, swapPairs); }
 
 void lowFrom8(const P010Beside8& images, bool swapPairs) {
-    eachRow(images, swapPairs, [](uint16_t* p010, const uint8_t* yuv, size_t count, bool swap) {
-        convertRow(yuv, p010, count, swap, [](uint8_t sample) { return uint16_t(sample << 2); });
-    });
+    eachRow(images, swapPairs,
+            [](uint16_t* p010, const uint8_t* yuv, size_t count, bool swap) { widenRow(yuv, p010, count, swap); });
 }
 
 }  // namespace jov

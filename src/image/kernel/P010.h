@@ -5,9 +5,9 @@
 
 namespace jov {
 
-// Shift each sample by bits, which may happen in place.
-void shiftDown(const uint16_t* src, uint16_t* dst, size_t count, int bits);
-void shiftUp(const uint16_t* src, uint16_t* dst, size_t count, int bits);
+// Move the 10 bits of each sample to the lower or to the upper end of its word, which may happen in place.
+void highToLow(const uint16_t* src, uint16_t* dst, size_t count);
+void lowToHigh(const uint16_t* src, uint16_t* dst, size_t count);
 
 // A P010 image and an 8-bit one of the same size; strides in bytes, scanlines in rows. The chroma of each stands behind
 // all rows of its luma.

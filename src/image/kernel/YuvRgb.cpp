@@ -186,19 +186,41 @@ inline U16x8 chromaOf(U16x8 strong, U16x8 weak, U16x8 weaker, float weight, floa
 
 bool any(S32x4 lanes) { return (U64x2(lanes)[0] | U64x2(lanes)[1]) != 0; }
 
+// Two rows of both images from some column on. Copied out of the images: a byte that is written might be part of those.
+struct Rows {
+    Rows(const Bitmap& bitmap, const YuvImage& image, int y)
+        : rgb{bitmap.row(y), bitmap.row(y + 1)},
+          luma{image.lumaRow<uint8_t>(y), image.lumaRow<uint8_t>(y + 1)},
+          chroma(image.chromaRow<uint8_t>(y / 2)),
+          cbFirst(image.cbFirst) {}
+
+    void advance(int pixelBytes) {
+        for (int i = 0; i < 2; ++i) {
+            rgb[i] += kBlock * pixelBytes;
+            luma[i] += kBlock;
+        }
+        chroma += kBlock;
+    }
+
+    uint8_t *rgb[2], *luma[2], *chroma;
+    bool cbFirst;
+};
+
+// Both write nothing and return false when the colour rule itself must decide.
+
 template <BitmapPixels pixels>
-void convertBlock(const Bitmap& bitmap, const YuvImage& image, int x, int y) {
-    const Bytes row = readBlock<pixels>(bitmap.row(y) + x * pixelBytes(bitmap));
-    const Bytes next = readBlock<pixels>(bitmap.row(y + 1) + x * pixelBytes(bitmap));
-    const U16x8 red = blockSums(row.red, next.red), green = blockSums(row.green, next.green),
-                blue = blockSums(row.blue, next.blue);
+inline bool convertBlock(const Rows& rows) {
+    const Bytes upper = readBlock<pixels>(rows.rgb[0]), lower = readBlock<pixels>(rows.rgb[1]);
+    const U16x8 red = blockSums(upper.red, lower.red), green = blockSums(upper.green, lower.green),
+                blue = blockSums(upper.blue, lower.blue);
     S32x4 unsure{};
     const U16x8 cb = chromaOf(blue, green, red, 0.33126414f, 0.16873589f, unsure);
     const U16x8 cr = chromaOf(red, green, blue, 0.41868761f, 0.08131241f, unsure);
-    if (any(unsure)) return convertStrip<uint8_t>(bitmap, image, x, y, kBlock);
-    writeLuma(row, image.lumaRow<uint8_t>(y) + x);
-    writeLuma(next, image.lumaRow<uint8_t>(y + 1) + x);
-    store(image.chromaRow<uint8_t>(y / 2) + x, image.cbFirst ? cb | cr << 8 : cr | cb << 8);
+    if (any(unsure)) return false;
+    writeLuma(upper, rows.luma[0]);
+    writeLuma(lower, rows.luma[1]);
+    store(rows.chroma, rows.cbFirst ? cb | cr << 8 : cr | cb << 8);
+    return true;
 }
 
 // ---- back to colours
@@ -214,13 +236,13 @@ void convertStripBack(const YuvImage& image, const Bitmap& bitmap, int x, int y,
     constexpr uint32_t opaque = ~0u << 3 * bits;
     const Sample* chroma = image.chromaRow<Sample>(y / 2) + x;
     ColourShifts shifts;
-    for (int i = 0; i < count; ++i) {
-        const int pair = i & ~1;
-        const float u = chroma[pair + !image.cbFirst] - middle, v = chroma[pair + image.cbFirst] - middle;
-        shifts.red[i] = 1.402f * v;
-        shifts.green[i] = 0.714f * v;
-        shifts.green2[i] = 0.344f * u;
-        shifts.blue[i] = 1.772f * u;
+    for (int i = 0; i < count; i += 2) {
+        const float first = chroma[i] - middle, second = chroma[i + 1] - middle;
+        const float u = image.cbFirst ? first : second, v = image.cbFirst ? second : first;
+        shifts.red[i] = shifts.red[i + 1] = 1.402f * v;
+        shifts.green[i] = shifts.green[i + 1] = 0.714f * v;
+        shifts.green2[i] = shifts.green2[i + 1] = 0.344f * u;
+        shifts.blue[i] = shifts.blue[i + 1] = 1.772f * u;
     }
     auto clamp = [=](float value) { return uint32_t(std::clamp(int(value + 0.5f), 0, highest)); };
     for (int row = y; row < y + 2; ++row) {
@@ -239,13 +261,16 @@ struct ByteShift {
         const S16x8 up = shift > 0 ? shift : S16x8{}, down = up - shift;
         lowest = twice(down);
         highest = twice(255 - up);
-        step = twice(shift & 255);
+        step = twice(shift);
     }
     U8x16 operator()(U8x16 luma) const {
         luma = luma > lowest ? luma : lowest;
         return (luma < highest ? luma : highest) + step;
     }
-    static U8x16 twice(S16x8 bytes) { return U8x16(bytes | bytes << 8); }
+    static U8x16 twice(S16x8 words) {  // their lower bytes
+        const auto bytes = U8x16(words);
+        return __builtin_shufflevector(bytes, bytes, 0, 0, 2, 2, 4, 4, 6, 6, 8, 8, 10, 10, 12, 12, 14, 14);
+    }
 
     U8x16 lowest, highest, step;
 };
@@ -258,9 +283,9 @@ S16x8 rounded(Make make, S32x4* unsure = nullptr) {
         const S32x4 whole = __builtin_convertvector(value, S32x4);
         const F32x4 rest = value - __builtin_convertvector(whole, F32x4);
         if (unsure) *unsure |= (rest < 5e-4f) | (rest > 1 - 5e-4f);
-        return whole - 256;
+        return whole;
     };
-    return S16x8(narrow(round(make(lowerFloats)), round(make(upperFloats))));
+    return S16x8(narrow(round(make(lowerFloats)), round(make(upperFloats)))) - 256;
 }
 
 void storePixels(U8x16 red, U8x16 green, U8x16 blue, uint8_t* pixels) {
@@ -275,19 +300,20 @@ void storePixels(U8x16 red, U8x16 green, U8x16 blue, uint8_t* pixels) {
 
 // The luma is a whole number, so the chroma can be rounded before it is added. Only where green lies between two
 // results does the luma decide.
-void convertBlockBack(const YuvImage& image, const Bitmap& bitmap, int x, int y) {
-    const auto chroma = load<U16x8>(image.chromaRow<uint8_t>(y / 2) + x);
-    const U16x8 u = image.cbFirst ? chroma & 255 : chroma >> 8, v = image.cbFirst ? chroma >> 8 : chroma & 255;
+inline bool convertBlockBack(const Rows& rows) {
+    const auto chroma = load<U16x8>(rows.chroma);
+    const U16x8 u = rows.cbFirst ? chroma & 255 : chroma >> 8, v = rows.cbFirst ? chroma >> 8 : chroma & 255;
     S32x4 unsure{};
     const ByteShift red(rounded([v](auto floats) { return 1.402f * (floats(v) - 128); }));
     const ByteShift green(
         rounded([u, v](auto floats) { return -0.714f * (floats(v) - 128) - 0.344f * (floats(u) - 128); }, &unsure));
     const ByteShift blue(rounded([u](auto floats) { return 1.772f * (floats(u) - 128); }));
-    if (any(unsure)) return convertStripBack<uint8_t>(image, bitmap, x, y, kBlock);
-    for (int row = y; row < y + 2; ++row) {
-        const auto luma = load<U8x16>(image.lumaRow<uint8_t>(row) + x);
-        storePixels(red(luma), green(luma), blue(luma), bitmap.row(row) + 4 * x);
+    if (any(unsure)) return false;
+    for (int i = 0; i < 2; ++i) {
+        const auto luma = load<U8x16>(rows.luma[i]);
+        storePixels(red(luma), green(luma), blue(luma), rows.rgb[i]);
     }
+    return true;
 }
 
 // ---- whole numbers
@@ -360,24 +386,25 @@ int check(Bitmap& bitmap, YuvImage& image) {
     return takeStrides(bitmap, image, false) ? Ok : InvalidArgument;
 }
 
-// Whole blocks with one function, what is left of the two rows with the other.
-template <class Block, class Strip>
-void eachPart(int width, Block block, Strip strip) {
-    int x = 0;
-    for (; x + kBlock <= width; x += kBlock) block(x);
-    if (x < width) strip(x, width - x);
-}
-
 template <class Strip>
 void eachStrip(int width, Strip strip) {
     for (int x = 0; x < width; x += kStrip) strip(x, std::min(kStrip, width - x));
 }
 
+// Whole blocks with one function, or with the other where that gives up; then what is left of the two rows.
+template <class Block, class Strip>
+void eachBlock(const Bitmap& bitmap, const YuvImage& image, int y, Block block, Strip strip) {
+    const int width = image.width, pixel = pixelBytes(bitmap);
+    int x = 0;
+    for (Rows rows(bitmap, image, y); x + kBlock <= width; x += kBlock, rows.advance(pixel))
+        if (!block(rows)) strip(x, kBlock);
+    if (x < width) strip(x, width - x);
+}
+
 template <BitmapPixels pixels>
 void convertBlocks(const Bitmap& bitmap, const YuvImage& image, int y) {
-    eachPart(
-        image.width, [&](int x) { convertBlock<pixels>(bitmap, image, x, y); },
-        [&](int x, int count) { convertStrip<uint8_t>(bitmap, image, x, y, count); });
+    eachBlock(bitmap, image, y, convertBlock<pixels>,
+              [&](int x, int count) { convertStrip<uint8_t>(bitmap, image, x, y, count); });
 }
 
 void convertStrips(const Bitmap& bitmap, const YuvImage& image, int y) {
@@ -415,9 +442,8 @@ int yuvToRgb(YuvImage image, Bitmap bitmap) {
         if (image.tenBit)
             eachStrip(image.width, [&](int x, int count) { convertStripBack<uint16_t>(image, bitmap, x, y, count); });
         else
-            eachPart(
-                image.width, [&](int x) { convertBlockBack(image, bitmap, x, y); },
-                [&](int x, int count) { convertStripBack<uint8_t>(image, bitmap, x, y, count); });
+            eachBlock(bitmap, image, y, convertBlockBack,
+                      [&](int x, int count) { convertStripBack<uint8_t>(image, bitmap, x, y, count); });
     }
     return Ok;
 }

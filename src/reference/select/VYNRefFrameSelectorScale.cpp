@@ -4,7 +4,7 @@
 
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
-#include "image/VYNCropUtils.h"
+#include <pictral/VYNCropUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
