@@ -89,15 +89,20 @@ void fillCameraDebugData(VYNExifData& exif, const ExifMetadata& metadata, bool i
     }
 }
 
-// "isp" or "shd", with the tag of that name.
-void fillTuningData(const ExifMetadata& metadata, bool isWanted, const char* name, const char* tag, uint8_t*& block,
+struct TuningData {
+    const char *tag, *name, *title;
+};
+constexpr TuningData kIspData{"com.kelmar.tunning.stats.isp.debug", "isp", "Isp"};
+constexpr TuningData kShadingData{"com.kelmar.tunning.stats.shad.debug", "shd", "Shd"};
+
+void fillTuningData(const ExifMetadata& metadata, bool isWanted, const TuningData& kind, uint8_t*& block,
                     uint32_t& size) {
-    const auto payload = isWanted ? sizedPayload(metadata, tag) : std::nullopt;
+    const auto payload = isWanted ? sizedPayload(metadata, kind.tag) : std::nullopt;
     if (!payload) {
-        VYN_LOGI(SW_JPEG, "getMetadata, no %s debug data in meta, maybe not enabled", name);
+        VYN_LOGI(SW_JPEG, "getMetadata, no %s debug data in meta, maybe not enabled", kind.name);
         return;
     }
-    VYN_LOGI(SW_JPEG, "%s debug data size %zu", name, payload->size());
+    VYN_LOGI(SW_JPEG, "pStats%sDebugData.size %zu, vendorTagId 0x%x", kind.title, payload->size(), 0);
     block = copyOf(*payload);
     size = block ? payload->size() : 0;
     if (!block) VYN_LOGE(SW_JPEG, "pData is NULL");
@@ -154,10 +159,8 @@ void fillExifDebugData(VYNExifData& exif, PictralData& data, const ExifMetadata&
     } else {
         fillCameraDebugData(exif, metadata, isWanted);
     }
-    fillTuningData(metadata, isWanted, "isp", "com.kelmar.tunning.stats.isp.debug", exif.ispDebugData,
-                   exif.ispDebugDataSize);
-    fillTuningData(metadata, isWanted, "shd", "com.kelmar.tunning.stats.shad.debug", exif.shadingDebugData,
-                   exif.shadingDebugDataSize);
+    fillTuningData(metadata, isWanted, kIspData, exif.ispDebugData, exif.ispDebugDataSize);
+    fillTuningData(metadata, isWanted, kShadingData, exif.shadingDebugData, exif.shadingDebugDataSize);
     auto* const localAwb = reinterpret_cast<LocalAwbDebugData*>(data.param("local_awb_debuginfo", 0l));
     if (localAwb && !isWanted) {
         VYN_FREE(localAwb->data);
@@ -196,12 +199,16 @@ void writeDebugHead(uint8_t* to, uint32_t payloadSize) {
 
 uint32_t ExifDebugSegments::next(uint8_t* content) {
     if (!mIsFirst && mDone == mPayload.size) return 0;
-    if (mIsFirst)
-        writeDebugHead(content, mPayload.size);
-    else
-        memcpy(content, kDebugName, kDebugNameSize);
     const uint32_t head = mIsFirst ? kDebugHeadSize : kDebugNameSize;
     const uint32_t part = std::min(mPayload.size - mDone, kMostSegmentBytes - head);
+    if (mIsFirst) {
+        writeDebugHead(content, mPayload.size);
+        VYN_LOGI(SW_JPEG, "offset %u, writeCount %u, sizeof(statsHeader) %u debugData %d", head, part,
+                 kDebugHeadSize - kDebugNameSize, mPayload.size);
+    } else {
+        memcpy(content, kDebugName, kDebugNameSize);
+        VYN_LOGD(SW_JPEG, "offset %u, writeCount %u", head, part);
+    }
     memcpy(content + head, mPayload.data + mDone, part);
     mDone += part;
     mIsFirst = false;

@@ -180,7 +180,7 @@ void writeDebugData(jpeg_compress_struct* cinfo, const VYNExifData& exif) {
     const ExifDebugPayload payload(exif);
     ExifDebugSegments segments(payload);
     while (const uint32_t size = segments.next(content.get())) {
-        VYN_LOGD(SW_JPEG, "will write offset %u, debugData %d", size, payload.size);
+        VYN_LOGD(SW_JPEG, "will write offset %u", size);
         jpeg_write_marker(cinfo, kDebugMarker, content.get(), size);
     }
 }
