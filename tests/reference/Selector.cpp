@@ -49,6 +49,7 @@ class Selector : public testing::Test {
 protected:
     Selector() {
         phone.library("/odm/lib64/libquillclarity.so", COMPANIONS_DIR "/libquillclarity.so");
+        phone.library("/odm/lib64/libquillyuv.so", COMPANIONS_DIR "/libquillyuv.so");
         standin::tagTypes({{kAnchorTag, TYPE_FLOAT}, {kReferenceTag, TYPE_INT64}, {kSensorTag, TYPE_INT64}});
         newBurst();
     }
