@@ -4,7 +4,7 @@
 #include "base/VYNLibrary.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
-#include "debug/VYNDump.h"
+#include "encode/EncodeDump.h"
 #include "encode/JpegExif.h"
 
 #include <pictral/VYNCmdThread.h>
@@ -152,28 +152,19 @@ private:
 
 bool areJpegsDumped() { return vynGetDebugPropInt("vendor.kelmar.vyn.debug.jpegdump") != 0; }
 
-std::string dumpName() {
-    char time[16];
-    getFormatTime(time);
-    return std::string(VYNDump::getDumpPath()) + "JPEG/" + time;
-}
-
 void dumpInput(AHardwareBuffer* picture) {
     const PlaneLock lock(picture, kLockRead);
     if (!lock) return;
     const VynBufferPlane& luma = lock.planes.planes[0];
-    char size[96];
-    snprintf(size, sizeof(size), "_yuvdump_%ux%u_%ux%u_JPEGEncodeIn.yuv", lock.planes.width, lock.planes.height,
-             luma.rowStride, luma.scanline);
-    VYNDump::dumpImage((dumpName() + size).c_str(), luma.data, lock.planes.size);
+    dumpBytes(luma.data, lock.planes.size, "JPEG/%s_yuvdump_%ux%u_%ux%u_JPEGEncodeIn.yuv", dumpTime().c_str(),
+              lock.planes.width, lock.planes.height, luma.rowStride, luma.scanline);
 }
 
 void dumpOutput(AHardwareBuffer* jpeg, uint32_t codecSize, const VYNExifData& exif) {
     const PlaneLock lock(jpeg, kLockRead);
     if (!lock) return;
-    char size[64];
-    snprintf(size, sizeof(size), "_jpegdump__%dx%d.jpg", exif.imageWidth, exif.imageHeight);
-    VYNDump::dumpImage((dumpName() + size).c_str(), lock.planes.planes[0].data, std::min(codecSize, lock.planes.size));
+    dumpBytes(lock.planes.planes[0].data, std::min(codecSize, lock.planes.size), "JPEG/%s_jpegdump__%dx%d.jpg",
+              dumpTime().c_str(), exif.imageWidth, exif.imageHeight);
 }
 
 // What a JPEG of a picture of that many bytes may take. The debug data of the camera can be larger than the picture.
@@ -295,19 +286,22 @@ JpegInput::JpegInput(AHardwareBuffer* picture, bool packed) : mLock(picture, kLo
     if (!is10Bit(planes.format) || convert(source, rows)) image = is10Bit(planes.format) ? image : source;
 }
 
-// Odd sizes are converted with their neighbours, since a pair and a row of chroma serve two pixels. A packed picture
-// may lack the last row of chroma, which is gray then.
+// Odd sizes are converted with their neighbours, since a pair and a row of chroma serve two pixels. In a buffer without
+// padding the last row isn't converted and repeats the one before; a packed picture lacks the last pairs: they are
+// gray.
 bool JpegInput::convert(const VYNJpegInImage& p010, uint32_t rows) {
     const uint32_t stride = (p010.width + 1) & ~1u, height = (p010.height + 1) & ~1u;
     const size_t lumaSize = size_t{stride} * height;
     mConverted.reset(static_cast<uint8_t*>(VYN_MALLOC(lumaSize * 3 / 2)));
     if (!mConverted) return false;
     uint8_t* const chroma = mConverted.get() + lumaSize;
-    memset(chroma + lumaSize / 2 - stride, 128, stride);
+    if (p010.width % 2 != 0 || p010.height % 2 != 0) memset(chroma, 128, lumaSize / 2);
     auto* samples = reinterpret_cast<uint16_t*>(const_cast<uint8_t*>(p010.yData));
     if (VYNFormatConverter::p010MSB2NV21(samples, mConverted.get(), stride, height, p010.stride, rows, stride,
                                          height) != 0)
         return false;
+    uint8_t* const last = chroma + lumaSize / 2 - stride;
+    if (rows < height && last != chroma) memcpy(last, last - stride, stride);
     image = {kNv21, p010.width, p010.height, stride, mConverted.get(), stride, chroma};
     return true;
 }
