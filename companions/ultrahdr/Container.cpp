@@ -84,11 +84,11 @@ std::string segment(uint8_t marker, std::string_view name, std::string_view cont
 
 std::string xmpSegment(const std::string& description) {
     return segment(APP1, kXmp,
-                   "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\">"
+                   "<?xpacket begin=\"\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?><x:xmpmeta xmlns:x=\"adobe:ns:meta/\">"
                    "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\">"
                    "<rdf:Description rdf:about=\"\" xmlns:hdrgm=\"http://ns.adobe.com/hdr-gain-map/1.0/\" "
                    "hdrgm:Version=\"1.0\"" +
-                       description + "</rdf:Description></rdf:RDF></x:xmpmeta>");
+                       description + "</rdf:Description></rdf:RDF></x:xmpmeta><?xpacket end=\"r\"?>");
 }
 
 std::string directorySegment(size_t mapSize) {

@@ -21,7 +21,6 @@ namespace android {
 namespace {
 
 constexpr int kColourQuality = 95, kGrayQuality = 97;
-constexpr uint32_t kBlob = 33;
 
 bool isPortrait(VYNCapMode mode) { return mode == 2 || mode == 3; }
 

@@ -2,7 +2,6 @@
 
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"
-#include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "encode/EncodeDump.h"
 #include "encode/JpegExif.h"
@@ -122,12 +121,6 @@ private:
 };
 
 // ---- surroundings of an encode
-
-class ExifRecord : public VYNExifData {
-public:
-    explicit ExifRecord(PictralData* data) { fillJpegExifData(this, data); }
-    ~ExifRecord() { releaseExifDataMem(*this); }
-};
 
 // Keeps the calling thread on the configured processors.
 class CpuBinding {

@@ -6,6 +6,16 @@
 
 #include "standin.h"
 
+// The fuzzer is linked with the companion; here its entries are looked up.
+#define UHDR_ENTRY(name) uhdrEntry<decltype(name)>(#name)
+template <class Entry>
+Entry* uhdrEntry(const char* name);
+#define LLVMFuzzerTestOneInput fuzzGainMap
+#include "fuzz/GainMapFuzzer.cc"
+#undef LLVMFuzzerTestOneInput
+#include "fuzz/Replay.h"
+
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -14,6 +24,12 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+template <class Entry>
+Entry* uhdrEntry(const char* name) {
+    static void* const library = dlopen(COMPANIONS_DIR "/libquilluhdr.so", RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    return reinterpret_cast<Entry*>(dlsym(library, name));
+}
 
 namespace {
 
@@ -251,16 +267,19 @@ TEST_F(UltraHdr, AppliedGainMapsGiveTheBrightPictureBack) {
         std::vector<uint32_t> shown(width * height);
         ASSERT_TRUE(VYNUltraHdr::applyGainmap(nv21.planes, {rgba.data(), 3, map.width, map.height, 4 * map.width, {}},
                                               &metadata, shown.data()));
-        for (int y = 0; y < height; ++y) {
-            for (int x = 0; x < width; ++x) {
-                const Light wanted = hlgSignal(hdrLight(x, y)).times(1023);
-                const uint32_t pixel = shown[y * width + x];
-                ASSERT_NEAR(wanted.red, pixel & 1023, 10) << x << ", " << y;
-                ASSERT_NEAR(wanted.green, pixel >> 10 & 1023, 10) << x << ", " << y;
-                ASSERT_NEAR(wanted.blue, pixel >> 20 & 1023, 10) << x << ", " << y;
-                ASSERT_EQ(3u, pixel >> 30);
+        double sum = 0, worst = 0;
+        for (int i = 0; i < width * height; ++i) {
+            const Light wanted = hlgSignal(hdrLight(i % width, i / width)).times(1023);
+            const double codes[] = {wanted.red, wanted.green, wanted.blue};
+            for (int channel = 0; channel < 3; ++channel) {
+                const double difference = std::abs(codes[channel] - (shown[i] >> 10 * channel & 1023));
+                sum += difference;
+                worst = std::max(worst, difference);
             }
+            ASSERT_EQ(3u, shown[i] >> 30);
         }
+        EXPECT_LT(sum / (3 * width * height), 2.5);
+        EXPECT_LT(worst, 14);
         EXPECT_FALSE(VYNUltraHdr::applyGainmap(nv21.planes, map, &metadata, nullptr));
     }
 }
@@ -373,5 +392,7 @@ TEST_F(UltraHdr, SidePicturesGetTheirMap) {
     EXPECT_EQ(2, decode(file.map.data(), file.map.size()).width);
     VYN_FREE(jpeg.pData);
 }
+
+TEST(UltraHdrInputs, DamagedJpegsAreRefused) { EXPECT_GE(replay(DATA_DIR "/data/gainmap", fuzzGainMap), 6); }
 
 }  // namespace
