@@ -9,8 +9,9 @@
 #include <thread>
 #include <vector>
 
-// The address sanitiser's heap answers as the real one does.
+// The sanitisers' heaps answer as the real one does.
 extern "C" const char* __asan_default_options() { return "allocator_may_return_null=1"; }
+extern "C" const char* __tsan_default_options() { return "allocator_may_return_null=1"; }
 
 namespace {
 
