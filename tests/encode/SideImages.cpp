@@ -145,7 +145,6 @@ TEST_F(SideImages, TheClientEncodesHeifOverlays) {
     EXPECT_EQ(0, heifCodecProcess(&data, overlay.image, block, false));
     EXPECT_EQ(nullptr, block);
     input(64, 1, kBlob);
-    data.watermarkOverlayElements.clear();
     EXPECT_EQ(-1, heifCodecProcess(&data, nullptr, exif, heif));
 }
 
