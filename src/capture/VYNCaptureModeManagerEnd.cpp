@@ -111,6 +111,7 @@ struct VYNCaptureModeManager::CaptureEnd {
     bool cancelled = request.param("need_clear_pipeline", false);
     bool stopped = false;  // a deferred job, during its processing
     std::vector<AlgoType> stoppedAlgos{};
+    bool resourcesReleased = false;  // or left to the client, when post-processing had begun
     AlgoInterface* const algos = manager.mAlgoInterfacePtr;
 
     void takeHead();
@@ -324,7 +325,7 @@ void VYNCaptureModeManager::CaptureEnd::releaseStoppedAlgos() {
     manager.releaseResource(copy, table, pending);
     stoppedAlgos = std::exchange(record.mStoppedAlgos, {});
     manager.doReleaseCopyFrameIfNeed(&copy);
-    stopped = true;
+    stopped = resourcesReleased = true;
 }
 
 // Pipelines whose frames or predecessors never came. Those that wait for nothing but unknown pipelines run now. Gives
@@ -383,7 +384,7 @@ void VYNCaptureModeManager::reportUnfinished(Record& record) {
 // ---- release
 
 void VYNCaptureModeManager::CaptureEnd::release() {
-    if (!stopped) closeDescriptors(copy);
+    if (!resourcesReleased) closeDescriptors(copy);
     freeLeftBlocks(copy);
     const int total = record.mTotalProcTimer->getTimeConsume();
     if (auto* trigger = VYNCaptureAlgoTriggerProxy::getInstance()->getAlgoTriggerInterface())

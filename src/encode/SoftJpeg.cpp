@@ -122,12 +122,6 @@ private:
 
 // ---- surroundings of an encode
 
-class ExifRecord : public VYNExifData {
-public:
-    explicit ExifRecord(PictralData* data) { fillJpegExifData(this, data); }
-    ~ExifRecord() { releaseExifDataMem(*this); }
-};
-
 // Keeps the calling thread on the configured processors.
 class CpuBinding {
 public:

@@ -485,6 +485,27 @@ TEST_F(DeferredJobs, StopBetweenTheirUnits) {
     EXPECT_EQ(manager.trackedCaptures(), 0u);
 }
 
+TEST_F(DeferredJobs, StopBetweenTheAlgorithmsOfSerialModes) {
+    bindWithListener();
+    mode = CAP_MODE_PROFESSIONAL;
+    mergeUntilCancelled();
+    const auto user = command();
+    manager.doInit(user.get());
+    const int fd = open("/dev/null", O_RDONLY);
+    start(1);
+    frame(1);
+    auto ended = std::async(std::launch::async, [&] { return end({{"heif_fd", std::to_string(fd)}}); });
+    ASSERT_TRUE(control.waitForCall("process mfll"));
+    manager.stopDeferJob(identity, false);
+    EXPECT_TRUE(ended.get());
+    EXPECT_THAT(control.calls({"process", "job", "cancelled", "withdrawn"}),
+                ElementsAre("job.start", "process mfll", "cancelled", "withdrawn", "job.done", "job.stopped 0"));
+    EXPECT_EQ(messages(7).size(), 1u);
+    EXPECT_EQ(manager.trackedCaptures(), 0u);
+    EXPECT_EQ(fcntl(fd, F_GETFD), -1);
+    manager.doDeinit(user.get());
+}
+
 TEST_F(DeferredJobs, OfTheInterruptListAreCancelledFirst) {
     configure(R"("com.kelmar.vyn.interrupt.checklist": {"type": "int", "value": [23, 500, -1]})");
     bindWithListener();
