@@ -3,10 +3,9 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "debug/VYNDump.h"
+#include "encode/JpegExif.h"
 
 #include <pictral/VYNCoreLog.h>
-
-#include <libexif/exif-data.h>
 
 #include <algorithm>
 #include <csetjmp>
@@ -192,11 +191,6 @@ void JpegToNv21::store(const VynBufferPlanes& image, uint32_t top, uint32_t rows
 }
 
 // ---- EXIF
-
-struct ExifFree {
-    void operator()(ExifData* data) const { exif_data_unref(data); }
-};
-using ExifRef = std::unique_ptr<ExifData, ExifFree>;
 
 ExifRef parseExif(const uint8_t* jpeg, unsigned size) { return ExifRef(exif_data_new_from_data(jpeg, size)); }
 

@@ -5,7 +5,9 @@
 #include <libexif/exif-data.h>
 
 #include <cstdint>
+#include <memory>
 #include <string>
+#include <vector>
 
 struct jpeg_compress_struct;
 
@@ -17,7 +19,23 @@ namespace android {
 void fillJpegExifData(VYNExifData* exif, PictralData* data);
 void releaseExifDataMem(VYNExifData& exif);
 void fillMakerNote(char* buffer, unsigned long size, PictralData* data);
-std::string getOtherInfoNeedWriteToJpeg(PictralData* data);
+PICTRAL_API std::string getOtherInfoNeedWriteToJpeg(PictralData* data);
+
+// A picture's record while it is being written.
+class ExifRecord : public VYNExifData {
+public:
+    explicit ExifRecord(PictralData* data) { fillJpegExifData(this, data); }
+    ~ExifRecord() { releaseExifDataMem(*this); }
+    ExifRecord(const ExifRecord&) = delete;
+    ExifRecord& operator=(const ExifRecord&) = delete;
+};
+
+// Values that raw files carry, too.
+void fillExifDevice(VYNExifData* exif);                                // model and manufacturer
+void fillExifCaptureTime(VYNExifData* exif, const PictralData& data);  // local time, milliseconds, offset
+void fillExifGps(VYNExifData* exif, const PictralData& data);  // hasGpsPosition and hasGpsTime (UTC) say what is known
+int16_t exifFlashValue(const camera_metadata* metadata, bool isBurst);
+int16_t exifOrientation(int degrees);
 
 // ---- segments of a JPEG that is being written
 
@@ -31,10 +49,10 @@ void writeExifData(ExifData* data, VYNExifData* exif, bool fresh);  // fresh: no
 unsigned char* prepareExifData(VYNExifData* exif, unsigned& exifLength, unsigned char*& debugBlock,
                                unsigned& debugLength);
 
-struct VYNIccData;
-int writeICCProfile(jpeg_compress_struct* cinfo, VYNIccData* profile);
-unsigned char* nv12_to_rgb(unsigned char* dst, const unsigned char* src, int width, int height, int extraRows,
-                           int extraColumns);
+// Packed colours of an NV12 image whose planes have extraColumns bytes behind each row, and whose luma plane has
+// extraRows rows behind the last one. The address behind the last byte written.
+PICTRAL_API unsigned char* nv12_to_rgb(unsigned char* dst, const unsigned char* src, int width, int height,
+                                       int extraRows, int extraColumns);
 
 // ---- segments of a finished JPEG
 
@@ -45,19 +63,49 @@ void rewriteExifMakerNote(PictralData* data, AHardwareBuffer* jpeg);
 void writeSrcImageExif(unsigned char* jpeg, unsigned* size, int rotation);
 void getSrcImageExifLen(int& length, int rotation);
 
-struct JPEGData;  // a JPEG cut into its segments
+struct ExifFree {
+    void operator()(ExifData* data) const { exif_data_unref(data); }
+};
+using ExifRef = std::unique_ptr<ExifData, ExifFree>;
+
+// A JPEG cut into its segments, with copies of their bytes.
+struct JPEGData {
+    struct Segment {
+        uint8_t marker = 0;
+        std::vector<uint8_t> content = {};  // without the length
+        ExifRef exif = nullptr;             // in the place of the content
+    };
+    std::vector<Segment> segments;  // up to the head of the first scan
+    std::vector<uint8_t> picture;   // everything behind it
+
+    ExifData* exif() const;  // null: none that can be read
+    void setExif(ExifRef exif);
+};
 enum StatusDebugMode { STATUS_DEBUG_NONE = 0, STATUS_DEBUG_INSERT = 1 };
-void jpeg_data_load_data_and_get_app1_size(JPEGData* data, const unsigned char* bytes, unsigned size,
-                                           unsigned* app1Size);
-JPEGData* jpeg_data_new_from_data_and_get_app1_size(const unsigned char* bytes, unsigned size, unsigned* app1Size);
-void jpeg_data_save(JPEGData* data, unsigned char** buffer, unsigned* size, VYNExifData* exif, unsigned capacity,
-                    StatusDebugMode mode, unsigned app1Size);
+
+// What stands before the first damage. app1Size receives the length of the EXIF data, 0 without any.
+PICTRAL_API void jpeg_data_load_data_and_get_app1_size(JPEGData* data, const unsigned char* bytes, unsigned size,
+                                                       unsigned* app1Size);
+PICTRAL_API JPEGData* jpeg_data_new_from_data_and_get_app1_size(const unsigned char* bytes, unsigned size,
+                                                                unsigned* app1Size);  // the caller deletes it
+// Writes the JPEG into the capacity bytes at *buffer and tells its size. Debug data that doesn't fit is left out; with
+// a JPEG that doesn't fit, nothing changes. EXIF data shorter than app1Size is filled up to it.
+PICTRAL_API void jpeg_data_save(JPEGData* data, unsigned char** buffer, unsigned* size, VYNExifData* exif,
+                                unsigned capacity, StatusDebugMode mode, unsigned app1Size);
+// Both append to the JPEG at *position. The second one needs room for the whole block.
 void fillDebugDataInJpegBuffer(unsigned char** buffer, unsigned* position, VYNExifData* exif, unsigned capacity);
 void fillLocalAWBDebugDataInJpegBuffer(unsigned char** buffer, unsigned* position, VYNExifData* exif);
 
 }  // namespace android
 using android::exif_create_entry;
+using android::exifFlashValue;
+using android::exifOrientation;
+using android::ExifRecord;
+using android::ExifRef;
 using android::fillDebugDataInJpegBuffer;
+using android::fillExifCaptureTime;
+using android::fillExifDevice;
+using android::fillExifGps;
 using android::fillJpegExifData;
 using android::fillLocalAWBDebugDataInJpegBuffer;
 using android::fillMakerNote;
@@ -73,9 +121,7 @@ using android::releaseExifDataMem;
 using android::rewriteExifDataInJpeg;
 using android::rewriteExifMakerNote;
 using android::StatusDebugMode;
-using android::VYNIccData;
 using android::writeExifData;
 using android::writeExifDataInJpeg;
-using android::writeICCProfile;
 using android::writeSrcImageExif;
 using enum android::StatusDebugMode;
