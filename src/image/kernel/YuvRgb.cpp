@@ -423,7 +423,8 @@ void repeatEdges(const YuvImage& image) {
 }  // namespace
 
 BitmapPixels pixelsOf(const android::buffer_info_t& bitmap) {
-    return bitmap.format == 0x8059 ? BitmapPixels::Rgba10 : BitmapPixels::Rgba;
+    constexpr uint32_t kTenBitBitmap = 0x8059;
+    return bitmap.format == kTenBitBitmap ? BitmapPixels::Rgba10 : BitmapPixels::Rgba;
 }
 
 YuvImage::YuvImage(const android::VynBufferPlanes& planes)
