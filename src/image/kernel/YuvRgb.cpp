@@ -411,7 +411,21 @@ void convertStrips(const Bitmap& bitmap, const YuvImage& image, int y) {
     eachStrip(image.width, [&](int x, int count) { convertStrip<uint16_t>(bitmap, image, x, y, count); });
 }
 
+template <class Sample>
+void repeatEdges(const YuvImage& image) {
+    const int last = image.width - 1;
+    if (image.width % 2)
+        for (int y = 0; y < image.height; ++y) image.lumaRow<Sample>(y)[last] = image.lumaRow<Sample>(y)[last - 1];
+    if (image.height % 2)
+        std::copy_n(image.lumaRow<Sample>(image.height - 2), image.width, image.lumaRow<Sample>(image.height - 1));
+}
+
 }  // namespace
+
+BitmapPixels pixelsOf(const android::buffer_info_t& bitmap) {
+    constexpr uint32_t kTenBitBitmap = 0x8059;
+    return bitmap.format == kTenBitBitmap ? BitmapPixels::Rgba10 : BitmapPixels::Rgba;
+}
 
 YuvImage::YuvImage(const android::VynBufferPlanes& planes)
     : luma(planes.planes[0].data),
@@ -432,6 +446,15 @@ int rgbToYuv(Bitmap bitmap, YuvImage image) {
                                                               : convertBlocks<BitmapPixels::Rgba10>;
     for (int y = 0; y < image.height; y += 2) convertRows(bitmap, image, y);
     return Ok;
+}
+
+int rgbToYuvWithEdges(Bitmap bitmap, YuvImage image) {
+    YuvImage evenPart = image;
+    evenPart.width &= ~1;
+    evenPart.height &= ~1;
+    const int status = rgbToYuv(bitmap, evenPart);
+    if (status == Ok) image.tenBit ? repeatEdges<uint16_t>(image) : repeatEdges<uint8_t>(image);
+    return status;
 }
 
 int yuvToRgb(YuvImage image, Bitmap bitmap) {
