@@ -55,6 +55,7 @@ struct QuillExtWriter {
     uint32_t capacity, pictureLength, position;
     uint32_t blocks = 0;
     std::string tag, index;
+    bool ended = false;  // the memory may serve others from now on
 };
 
 struct QuillExtFile {
@@ -68,7 +69,7 @@ QuillExtFile* quillExtCreate() { return new QuillExtFile; }
 
 void quillExtDestroy(QuillExtFile* file) {
     if (!file) return;
-    if (file->writer) quillExtEndWrite(file->writer.get());
+    if (file->writer && !file->writer->ended) quillExtEndWrite(file->writer.get());
     delete file;
 }
 
@@ -95,7 +96,7 @@ int quillExtSetTag(QuillExtWriter* writer, const char* tag) {
 }
 
 int quillExtAdd(QuillExtWriter* writer, const char* key, const void* data, uint32_t size) {
-    if (!key || strlen(key) > 255 || (!data && size)) return -1;
+    if (writer->ended || !key || strlen(key) > 255 || (!data && size)) return -1;
     std::string entry;
     for (const std::string_view text : {std::string_view(writer->tag), std::string_view(key)}) {
         entry += static_cast<char>(text.size());
@@ -113,6 +114,7 @@ int quillExtAdd(QuillExtWriter* writer, const char* key, const void* data, uint3
 }
 
 int32_t quillExtEndWrite(QuillExtWriter* writer) {
+    writer->ended = true;
     std::string end = writer->index;
     end += kMagic;
     putNumber(end, static_cast<uint32_t>(writer->index.size()));

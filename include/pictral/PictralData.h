@@ -223,8 +223,8 @@ enum InputOwner { OWNS_ALL, OWNS_NOTHING };
 class PICTRAL_API PictralData : public PictralHead {
 public:
     PictralData() = default;
-    explicit PictralData(
-        PictralData* source);  // a view of the source's inputs with a copy of its parameters; null: empty
+    // A view of the source's inputs with a copy of its parameters; empty for null.
+    explicit PictralData(PictralData* source);
     PictralData(const PictralData&) = delete;
     PictralData& operator=(const PictralData&) = delete;
     ~PictralData();

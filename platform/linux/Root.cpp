@@ -146,9 +146,6 @@ int __wrap_ioctl(int fd, unsigned long request, ...) {
 
 }  // extern "C"
 
-// Until buffers can keep names.
-__attribute__((weak)) int standinSetBufferName(int fd, const char* name) { return ioctl(fd, DMA_BUF_SET_NAME, name); }
-
 namespace standin {
 
 std::string root() {

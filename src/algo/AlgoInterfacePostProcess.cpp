@@ -6,6 +6,7 @@
 #include "debug/VYNDump.h"
 #include "debug/VYNSimulation.h"
 #include "dng/DngCodec.h"
+#include "encode/EncodeDump.h"
 #include "encode/JpegCodec.h"
 #include "encode/JpegExif.h"
 #include "encode/SideImages.h"
@@ -34,18 +35,11 @@ namespace {
 constexpr int kCaptureResult = 0;  // message type
 constexpr uint64_t kJpeg = 0, kHeif = 1, kRaw = 2;
 
-std::string dumpName(const char* format, uint32_t width, uint32_t height) {
-    char time[16], path[320];
-    getFormatTime(time);
-    snprintf(path, sizeof(path), format, VYNDump::getDumpPath(), time, width, height);
-    return path;
-}
-
-void dumpPicture(const char* format, AHardwareBuffer* picture) {
+void dumpPicture(const char* name, AHardwareBuffer* picture) {
     const PlaneLock lock(picture, kLockRead);
     if (lock)
-        VYNDump::dumpImage(dumpName(format, lock.planes.width, lock.planes.height).c_str(), lock.planes.planes[0].data,
-                           lock.planes.size);
+        dumpBytes(lock.planes.planes[0].data, lock.planes.size, name, dumpTime().c_str(), lock.planes.width,
+                  lock.planes.height);
 }
 
 void crop(PictralData& data) {
@@ -58,10 +52,10 @@ void crop(PictralData& data) {
     }
     doYuvCrop(&data.vynInputBuff[0].imageBuffer, rect);
     if (vynGetDebugPropInt("vendor.kelmar.vyn.debug.jpegr") == 0) return;
-    dumpPicture("%sJPEG/%s_strata_after_crop_origin_yuv_%ux%u.yuv", data.vynInputBuff[0].imageBuffer);
+    dumpPicture("JPEG/%s_strata_after_crop_origin_yuv_%ux%u.yuv", data.vynInputBuff[0].imageBuffer);
     if (!data.pUltraHDRInfo) return;
-    dumpPicture("%sJPEG/%s_strata_after_crop_P010dump_%ux%u.p010", data.pUltraHDRInfo->p010Image);
-    dumpPicture("%sJPEG/%s_strata_after_crop_nv21dump__%ux%u.yuv", data.pUltraHDRInfo->nv21Image);
+    dumpPicture("JPEG/%s_strata_after_crop_P010dump_%ux%u.p010", data.pUltraHDRInfo->p010Image);
+    dumpPicture("JPEG/%s_strata_after_crop_nv21dump__%ux%u.yuv", data.pUltraHDRInfo->nv21Image);
 }
 
 bool isVideoMode(VYNCapMode mode) {
@@ -303,8 +297,12 @@ void AlgoInterface::Delivery::describeSuperText() {
 }
 
 void AlgoInterface::Delivery::keepForDebugging() {
-    if (vynGetDebugPropInt("vendor.kelmar.vyn.debug.jpegdump") != 0)
-        write(dumpName("%sJPEG/%s_APP_jpegdump__%dx%d.jpg", result.imageWidth, result.imageHeight));
+    if (vynGetDebugPropInt("vendor.kelmar.vyn.debug.jpegdump") != 0) {
+        const PlaneLock lock(result.image.imageBuffer, kLockRead);
+        if (lock)
+            dumpBytes(lock.planes.planes[0].data, std::min<uint32_t>(result.codecSize, lock.planes.size),
+                      "JPEG/%s_APP_jpegdump__%dx%d.jpg", dumpTime().c_str(), result.imageWidth, result.imageHeight);
+    }
     const std::string recording = VYNSimulation::recordingOf(data.identity);
     if (recording.empty()) return;
     const std::string root = "/sdcard/Download/com.kelmar.camera/simulation/";

@@ -55,7 +55,6 @@ private:
     void expired();
     void settle();
 
-
     const std::string mName;
     const StateFunc mOnStateChange;
     const int mTimeoutMs = 0;

@@ -97,17 +97,20 @@ struct VYNPosixTimer::Clock {
 
 int VYNPosixTimer::create(void (*callback)(sigval), sigval value) {
     destroy(false);
-    if (!callback || Clock::get().start() != 0) return -1;
-    mEntry = std::make_shared<Entry>();
-    mEntry->callback = callback;
-    mEntry->value = value;
+    Clock& clock = Clock::get();
+    if (!callback || clock.start() != 0) return -1;
+    auto entry = std::make_shared<Entry>();
+    entry->callback = callback;
+    entry->value = value;
+    std::lock_guard lock(clock.mutex);
+    mEntry = std::move(entry);
     return 0;
 }
 
 int VYNPosixTimer::arm(int seconds) {
-    if (!mEntry || seconds < 0) return -1;
     Clock& clock = Clock::get();
     std::lock_guard lock(clock.mutex);
+    if (!mEntry || seconds < 0) return -1;
     clock.disarm(mEntry);
     if (seconds == 0) return 0;
     mEntry->deadline = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
@@ -117,10 +120,10 @@ int VYNPosixTimer::arm(int seconds) {
 }
 
 int VYNPosixTimer::destroy(bool waitForCallback) {
-    if (!mEntry) return -1;
-    const std::shared_ptr<Entry> entry = std::move(mEntry);
     Clock& clock = Clock::get();
     std::unique_lock lock(clock.mutex);
+    if (!mEntry) return -1;
+    const std::shared_ptr<Entry> entry = std::move(mEntry);
     clock.disarm(entry);
     if (waitForCallback)
         clock.finished.wait(lock, [&] {
@@ -130,6 +133,9 @@ int VYNPosixTimer::destroy(bool waitForCallback) {
     return 0;
 }
 
-bool VYNPosixTimer::exists() const { return mEntry != nullptr; }
+bool VYNPosixTimer::exists() const {
+    std::lock_guard lock(Clock::get().mutex);
+    return mEntry != nullptr;
+}
 
 }  // namespace android

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <pictral/Export.h>
-
 #include <atomic>
 #include <cstdint>
 #include <string>

@@ -11,7 +11,7 @@
 namespace android {
 
 // One-shot timer on the monotonic clock. One thread of the process waits for the earliest deadline and starts a thread
-// for each callback. After destroy no callback starts.
+// for each callback. After destroy no callback starts. Callbacks may call every member while another thread destroys.
 class VYNPosixTimer {
 public:
     VYNPosixTimer() = default;
@@ -27,7 +27,7 @@ public:
 private:
     struct Entry;
     struct Clock;
-    std::shared_ptr<Entry> mEntry;
+    std::shared_ptr<Entry> mEntry;  // under the clock's mutex
 };
 
 enum VYNTimerType : uint32_t {
@@ -42,8 +42,8 @@ enum VYNTimerType : uint32_t {
 
 // What the watchdogs of all rooms have in common.
 extern std::atomic<int> g_vynTimerSeconds[8];  // by type; tests shorten them
-int vynDumpFlag();           // not 0: pictures are dumped, which takes long, and no watchdog is armed
-bool vynIsMemoryLeakMode();  // a hunt for leaks slows captures down
+int vynDumpFlag();                             // not 0: pictures are dumped, which takes long, and no watchdog is armed
+bool vynIsMemoryLeakMode();                    // a hunt for leaks slows captures down
 int vynTimerSeconds(VYNTimerType type, int custom = 10);
 void vynLogThreadStack(int tid);  // for expiry handlers
 

@@ -279,19 +279,22 @@ JpegInput::JpegInput(AHardwareBuffer* picture, bool packed) : mLock(picture, kLo
     if (!is10Bit(planes.format) || convert(source, rows)) image = is10Bit(planes.format) ? image : source;
 }
 
-// Odd sizes are converted with their neighbours, since a pair and a row of chroma serve two pixels. A packed picture
-// may lack the last row of chroma, which is gray then.
+// Odd sizes are converted with their neighbours, since a pair and a row of chroma serve two pixels. In a buffer without
+// padding the last row isn't converted and repeats the one before; a packed picture lacks the last pairs: they are
+// gray.
 bool JpegInput::convert(const VYNJpegInImage& p010, uint32_t rows) {
     const uint32_t stride = (p010.width + 1) & ~1u, height = (p010.height + 1) & ~1u;
     const size_t lumaSize = size_t{stride} * height;
     mConverted.reset(static_cast<uint8_t*>(VYN_MALLOC(lumaSize * 3 / 2)));
     if (!mConverted) return false;
     uint8_t* const chroma = mConverted.get() + lumaSize;
-    memset(chroma + lumaSize / 2 - stride, 128, stride);
+    if (p010.width % 2 != 0 || p010.height % 2 != 0) memset(chroma, 128, lumaSize / 2);
     auto* samples = reinterpret_cast<uint16_t*>(const_cast<uint8_t*>(p010.yData));
     if (VYNFormatConverter::p010MSB2NV21(samples, mConverted.get(), stride, height, p010.stride, rows, stride,
                                          height) != 0)
         return false;
+    uint8_t* const last = chroma + lumaSize / 2 - stride;
+    if (rows < height && last != chroma) memcpy(last, last - stride, stride);
     image = {kNv21, p010.width, p010.height, stride, mConverted.get(), stride, chroma};
     return true;
 }

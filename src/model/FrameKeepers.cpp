@@ -45,17 +45,21 @@ int VYNCapBufferMgr::freeSlot(int from) const {
     return -1;
 }
 
-// Each camera's tuning data has a role of its own; a single camera's may have any. Depth belongs to the master.
+// Each camera's tuning data has a role of its own; a single camera's may have any. Only the main camera's never has
+// another one's: what comes under such a role is ahead of its own image. Depth belongs to the master.
 bool VYNCapBufferMgr::belongTogether(int companionRole, int imageRole, int masterRole) const {
+    const bool isMaster = imageRole == masterRole;
     const bool singleCamera = mImageRoles.size() <= 1 && mTuningRoles.size() <= 1;
-    if (imageRole == masterRole && (singleCamera || companionRole == IMAGE_ROLE_AI_DEPTH)) return true;
+    const bool takesAny = isMaster && singleCamera && imageRole != IMAGE_ROLE_MAIN;
     switch (companionRole) {
-        case 4:
-            return imageRole == 0 || imageRole == 200;
-        case 6:
-            return imageRole == 2 || imageRole == 3;
-        case 7:
-            return imageRole == 3;
+        case IMAGE_ROLE_AI_DEPTH:
+            return isMaster;
+        case IMAGE_ROLE_MAIN_TDATA:
+            return takesAny || imageRole == IMAGE_ROLE_MAIN || imageRole == IMAGE_ROLE_SYNC_DEBUG;
+        case IMAGE_ROLE_SUB_TDATA:
+            return takesAny || imageRole == IMAGE_ROLE_SUB || imageRole == IMAGE_ROLE_THIRD;
+        case IMAGE_ROLE_THIRD_TDATA:
+            return takesAny || imageRole == IMAGE_ROLE_THIRD;
         default:
             return false;
     }

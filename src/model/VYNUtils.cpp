@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <fstream>
+#include <cstdio>
+#include <cstring>
+#include <memory>
 #include <string>
 
 namespace android {
@@ -15,9 +17,10 @@ int VYNUtils::compareFloat(float a, float b) {
 
 bool VYNUtils::isSystemCamera() {
     static const bool isCamera = [] {
-        std::string name;
-        std::getline(std::ifstream("/proc/self/cmdline"), name, '\0');
-        return name == "com.kelmar.camera";
+        using File = std::unique_ptr<FILE, int (*)(FILE*)>;
+        const File file(fopen("/proc/self/cmdline", "re"), [](FILE* f) { return fclose(f); });
+        char name[256] = "";  // ends at the first argument's zero
+        return file && fgets(name, sizeof name, file.get()) && !strcmp(name, "com.kelmar.camera");
     }();
     return isCamera;
 }

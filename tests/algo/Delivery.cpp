@@ -2,6 +2,7 @@
 
 #include "algo/AlgoTest.h"
 #include "base/VYNErrorCode.h"
+#include "debug/VYNDump.h"
 #include "encode/JpegDecode.h"
 
 #include <pictral/VYNCaptureModeManager.h>
@@ -11,6 +12,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <filesystem>
 
 namespace {
 
@@ -131,6 +133,18 @@ TEST_F(Delivery, TenBitSamplesAreHighAgainWhenTheyAreEncoded) {
     process(*photo({}, 54));
     ASSERT_EQ(1u, pictures.size());
     EXPECT_NEAR(70, pictures[0].luma, 2);
+}
+
+TEST_F(Delivery, TheEncodersInputAndOutputAreWrittenForDebugging) {
+    VYNDump::setDumpPath("/sdcard/spdebug/");
+    standin::property("vendor.kelmar.vyn.debug.jpegdump", "1");
+    process(*photo());
+    standin::property("vendor.kelmar.vyn.debug.jpegdump", nullptr);
+    std::vector<std::string> names;
+    for (const auto& file : std::filesystem::directory_iterator(phone.path("/sdcard/spdebug/JPEG")))
+        if (file.file_size() > 0) names.push_back(file.path().filename().string().substr(14));
+    EXPECT_THAT(names, testing::UnorderedElementsAre(testing::EndsWith("_JPEGEncodeIn.yuv"),
+                                                     testing::StartsWith("_jpegdump__"), "_APP_jpegdump__80x48.jpg"));
 }
 
 TEST_F(Delivery, AFailedEncodeGivesThePictureItself) {

@@ -242,6 +242,8 @@ TEST_F(Config, AnOpenFileIsReadFromItsStartAndStaysOpen) {
         json_object_put(object);
     }
     EXPECT_EQ(close(fd), 0);
+    EXPECT_EQ(vynJsonFromFile(nullptr), nullptr);
+    EXPECT_EQ(vynJsonFromFd(-1, nullptr), nullptr);
     EXPECT_EQ(vynJsonFromFile("/data/none"), nullptr);
     EXPECT_NE(std::string(vynJsonLastError()).find("/data/none"), std::string::npos);
 }

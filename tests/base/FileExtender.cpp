@@ -77,6 +77,21 @@ TEST(FileExtender, NeverLosesThePictureForWantOfRoom) {
     EXPECT_EQ(impossible.endWriteExtendsionData(), 0u);
 }
 
+TEST(FileExtender, LeavesTheMemoryToItsOwnerOnceTheWriteHasEnded) {
+    Bytes buffer(200, 'p');
+    {
+        FileExtender extender(buffer.data(), buffer.size(), 100);
+        EXPECT_EQ(add(extender, "key", "block"), 0);
+        EXPECT_GT(extender.endWriteExtendsionData(), 100u);
+        std::fill(buffer.begin(), buffer.end(), 'n');
+    }
+    EXPECT_EQ(buffer, Bytes(200, 'n'));
+
+    FileExtender none(nullptr, 100, 0);
+    EXPECT_EQ(add(none, "key", "block"), -1);
+    EXPECT_EQ(none.endWriteExtendsionData(), 0u);
+}
+
 TEST(FileExtender, FindsEarlierContainersAndSurvivesBrokenOnes) {
     Bytes buffer(600, 'p');
     size_t end = 100;

@@ -9,6 +9,10 @@
 #include <thread>
 #include <vector>
 
+// The sanitisers' heaps answer as the real one does.
+extern "C" const char* __asan_default_options() { return "allocator_may_return_null=1"; }
+extern "C" const char* __tsan_default_options() { return "allocator_may_return_null=1"; }
+
 namespace {
 
 struct Base {
@@ -66,13 +70,23 @@ TEST(MemTrace, RecordsAreReplacedAndUnknownOnesReported) {
     standin::logTo(nullptr);
 }
 
+TEST(MemTrace, RefusesSizesOfNothingAndBeyondMemory) {
+    for (const bool tracing : {false, true}) {
+        VYNMemTrace::s_dumpEnable = tracing;
+        for (const size_t size : {size_t{0}, SIZE_MAX / 4}) {
+            EXPECT_EQ(VYN_MALLOC(size), nullptr) << size;
+            EXPECT_EQ(VYNMemTrace::Native::posix_memalign(64, size, "a.cpp", 1), nullptr) << size;
+        }
+        EXPECT_EQ(VYNMemTrace::s_nativeUsingSize, 0u);
+    }
+}
+
 TEST(MemTrace, ChangesNothingWhileOff) {
     use(3);
     int place;
     EXPECT_EQ(VYNMemTrace::mapInsert(&place, 10, "a.cpp", 1), 0u);
     EXPECT_EQ(VYNMemTrace::mapDelete(&place, "a.cpp", 1), 0u);
     EXPECT_EQ(VYNMemTrace::s_nativeUsingSize, 0u);
-    EXPECT_EQ(VYN_MALLOC(0), nullptr);
 
     void* early = VYN_MALLOC(10);
     VYNMemTrace::s_dumpEnable = true;

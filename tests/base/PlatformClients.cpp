@@ -10,6 +10,7 @@
 #include <atomic>
 #include <chrono>
 #include <fstream>
+#include <future>
 #include <iterator>
 #include <optional>
 #include <string>
@@ -123,6 +124,23 @@ TEST(Wakelock, IsGivenBackAfterItsTime) {
     for (int i = 0; i < 100 && isHeld; ++i) std::this_thread::sleep_for(50ms);
     EXPECT_FALSE(isHeld);
     EXPECT_EQ(timeouts, 1);
+}
+
+TEST(Wakelock, IsGivenBackAlsoWhenTheTimeoutTakesItAgainMeanwhile) {
+    const standin::Phone phone;
+    std::atomic<bool> isHeld{false};
+    std::promise<void> begun;
+    {
+        WakelockGuard guard(
+            "ISP", [&](bool acquired, const std::string&) { isHeld = acquired; }, 1000,
+            [&] {
+                begun.set_value();
+                for (int i = 0; i < 1000; ++i) guard.acquire();
+            });
+        guard.acquire();
+        begun.get_future().wait();
+    }
+    EXPECT_FALSE(isHeld);
 }
 
 TEST(ThreadGroup, TakesEachThreadIntoTheWantedGroups) {

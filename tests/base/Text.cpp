@@ -1,6 +1,7 @@
 #include "base/VYNText.h"
 
 #include "base/VYNPlatform.h"
+#include "base/VYNUtils.h"
 #include "standin.h"
 
 #include <gtest/gtest.h>
@@ -74,6 +75,10 @@ TEST(Platform, AnswersFromPropertiesAndSystemFiles) {
     phone.file("/proc/meminfo", "MemTotal:   16000000 kB\nMemAvailable:    7654321 kB\n");
     EXPECT_EQ(getSystemMemInfo("MemAvailable"), 7654321);
     EXPECT_EQ(getSystemMemInfo("Mem"), 0);
+
+    using namespace std::string_view_literals;
+    phone.file("/proc/self/cmdline", "com.kelmar.camera\0--argument\0"sv);
+    EXPECT_TRUE(VYNUtils::isSystemCamera());
 
     standin::property("ro.hardware", "qcom");
     EXPECT_TRUE(isQcomPlatform());

@@ -1,11 +1,13 @@
 #include "encode/SideImages.h"
 
 #include "encode/JpegCodec.h"
+#include "encode/JpegDecode.h"
 #include "encode/Pictures.h"
 
 #include "standin.h"
 
 #include <gtest/gtest.h>
+#include <system/camera_metadata.h>
 
 #include <unistd.h>
 
@@ -54,6 +56,9 @@ protected:
 
 TEST_F(SideImages, AllOfARecordAreEncodedAsOftenAsItIs) {
     data.capMode = static_cast<VYNCapMode>(2);
+    const int32_t quarterTurn = 90;
+    data.logicMetadata[0] = allocate_camera_metadata(1, 0);
+    add_camera_metadata_entry(data.logicMetadata[0], ANDROID_JPEG_ORIENTATION, &quarterTurn, 1);
     data.pSrcUltraHDRInfo->nv21Image = picture(96, 64, kNv21).release();
     data.watermarkCaptureImage.image = picture(75, 43, kP010).release();
     data.watermarkOverlayElements.resize(3);
@@ -70,7 +75,9 @@ TEST_F(SideImages, AllOfARecordAreEncodedAsOftenAsItIs) {
         ASSERT_NE(nullptr, local.gainMapBuffer);
         EXPECT_EQ(0, paralswEncoder(&data, JpegRequest(data), true));
         EXPECT_EQ(nullptr, local.gainMapBuffer);
-        EXPECT_EQ(96, open(data.pSrcUltraHDRInfo->jpegrData).width);
+        const VYNData& source = data.pSrcUltraHDRInfo->jpegrData;
+        EXPECT_EQ(96, open(source).width);
+        EXPECT_EQ(6, getOrientationFromExifRaw(source.pData, source.iSize));
         EXPECT_EQ(75, open(data.watermarkCaptureImage.encoded).width);
         EXPECT_EQ(nullptr, data.watermarkOverlayElements[0].encoded.pData);
         EXPECT_EQ(2, open(data.watermarkOverlayElements[1].encoded).width);
@@ -145,7 +152,6 @@ TEST_F(SideImages, TheClientEncodesHeifOverlays) {
     EXPECT_EQ(0, heifCodecProcess(&data, overlay.image, block, false));
     EXPECT_EQ(nullptr, block);
     input(64, 1, kBlob);
-    data.watermarkOverlayElements.clear();
     EXPECT_EQ(-1, heifCodecProcess(&data, nullptr, exif, heif));
 }
 

@@ -72,6 +72,41 @@ TEST_F(SoftJpeg, PicturesOfAllFormatsAndSizesComeBack) {
     }
 }
 
+// Neither padding nor a chroma sample for the last odd row and column may be missed.
+TEST_F(SoftJpeg, PicturesWithoutPaddingComeBack) {
+    standin::alignment(kP010, 2, 1);
+    input(picture(75, 43, kP010));
+    ASSERT_EQ(0, encode());
+    EXPECT_LE(worstDifference(result()), 5);
+    standin::alignment(kP010, 0, 0);
+
+    data.pParamsHolder->set("super_text_vertices", "[0, 0, 1, 0, 1, 1, 0, 1]");  // its picture is packed
+    for (const uint32_t format : {kNv21, kP010}) {
+        constexpr int kWidth = 37, kHeight = 21;
+        data.superTextImage = buffer(kWidth, kHeight, format).release();
+        {
+            const PlaneLock lock(data.superTextImage, kLockReadWrite);
+            uint8_t* const bytes = lock.planes.planes[0].data;
+            for (int i = 0; i < kWidth * (kHeight + (kHeight + 1) / 2); ++i)
+                if (const int value = i < kWidth * kHeight ? 90 : 150; format == kP010)
+                    reinterpret_cast<uint16_t*>(bytes)[i] = value << 8;
+                else
+                    bytes[i] = value;
+        }
+        // What the encoder allocates next may hold anything.
+        void* const dirty = VYN_MALLOC(38 * 22 * 3 / 2);
+        memset(dirty, 255, 38 * 22 * 3 / 2);
+        VYN_FREE(dirty);
+        out = buffer(60'000, 1, kBlob).release();
+        ASSERT_EQ(0, super_text_enc(&data, out));
+        const Decoded jpeg = result();
+        for (size_t i = 0; i < jpeg.pixels.size(); ++i)
+            ASSERT_NEAR(jpeg.pixels[i], i % 3 == 0 ? 90 : 140, 15) << format << ", sample " << i;
+        VYN_BUFFER_RELEASE(std::exchange(out, nullptr));
+        VYN_BUFFER_RELEASE(std::exchange(data.superTextImage, nullptr));
+    }
+}
+
 TEST_F(SoftJpeg, RefusesWhatIsNoPicture) {
     data.codecSize = 77;
     input(buffer(1000, 1, kBlob));

@@ -1,4 +1,5 @@
 #include "encode/JpegCodec.h"
+#include "encode/JpegDecode.h"
 #include "encode/Pictures.h"
 #include "encode/SideImages.h"
 
@@ -373,11 +374,13 @@ TEST_F(UltraHdr, SidePicturesGetTheirMap) {
     EXPECT_EQ(-1, VYNUltraHdr::jpegrSrcCodec(&data));
     source.pGainmap = VYN_NEW(UltraHDRGainmap);
     source.pGainmap->image = rampMap(24, 16);
-    for (int i = 0; i < 2; ++i) {
+    for (const int turn : {0, 90}) {
+        data.pParamsHolder->set("jpegr_src_image_orientation", turn);
         ASSERT_EQ(0, VYNUltraHdr::jpegrSrcCodec(&data));
         const JoinedFile file({source.jpegrData.pData, source.jpegrData.pData + source.jpegrData.iSize});
         EXPECT_EQ(96, decode(file.bytes.data(), file.bytes.size()).width);
         EXPECT_EQ(24, decode(file.map.data(), file.map.size()).width);
+        EXPECT_EQ(turn ? 6 : 0, getOrientationFromExifRaw(file.bytes.data(), file.bytes.size()));
     }
 
     // Even a picture of a few pixels.

@@ -19,7 +19,8 @@ namespace {
 bool claimsMuch(const std::vector<uint8_t>& jpeg) {
     for (size_t i = 0; i + 8 < jpeg.size(); ++i) {
         const uint8_t* at = jpeg.data() + i;
-        if (at[0] == 0xff && at[1] >= 0xc0 && at[1] <= 0xcf && (at[5] << 8 | at[6]) * (at[7] << 8 | at[8]) > 1 << 18)
+        if (at[0] == 0xff && at[1] >= 0xc0 && at[1] <= 0xcf &&
+            (at[5] << 8 | at[6]) * uint64_t(at[7] << 8 | at[8]) > 1 << 18)
             return true;
     }
     return false;

@@ -302,6 +302,16 @@ TEST_F(FrameSlots, TuningDataAndDepthJoinTheirImageInAnyOrder) {
     EXPECT_EQ(keeper.getBufferNum(CAMERA_TYPE_BOTH), 3);
 }
 
+TEST_F(FrameSlots, TuningDataAheadOfItsCameraLeavesTheMainImageAlone) {
+    copy->frameNum = 2;
+    VYNBufferInfo* main = add(0, 1);
+    VYNBufferInfo* waiting = add(6, 1);
+    EXPECT_NE(waiting, main);
+    EXPECT_EQ(add(2, 1), waiting);
+    EXPECT_EQ(add(4, 1), main);
+    EXPECT_TRUE(main->tdataBuffer && waiting->tdataBuffer && waiting->imageBuffer);
+}
+
 TEST_F(FrameSlots, ASingleCameraMayUseAnyTuningRole) {
     copy->frameNum = 1;
     VYNBufferInfo* image = add(1, 1, 1);

@@ -3,6 +3,7 @@
 #include "reference/select/VYNRefFrameSelector.h"
 
 #include "base/VYNCaptureUtils.h"
+#include "debug/VYNDump.h"
 
 #include "standin.h"
 
@@ -15,6 +16,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
@@ -49,6 +51,7 @@ class Selector : public testing::Test {
 protected:
     Selector() {
         phone.library("/odm/lib64/libquillclarity.so", COMPANIONS_DIR "/libquillclarity.so");
+        phone.library("/odm/lib64/libquillyuv.so", COMPANIONS_DIR "/libquillyuv.so");
         standin::tagTypes({{kAnchorTag, TYPE_FLOAT}, {kReferenceTag, TYPE_INT64}, {kSensorTag, TYPE_INT64}});
         newBurst();
     }
@@ -251,16 +254,19 @@ TEST_F(Selector, AFrameThatRefersToAnotherIsNoBase) {
 TEST_F(Selector, QuickResultsGetAScaledCopy) {
     const struct {
         VYNCapMode mode;
+        bool isParallel;
         uint32_t format, scaled;
-    } cases[] = {{CAP_MODE_COMMON, kNv21, kNv21},
-                 {CAP_MODE_COMMON, kYuv420, kYuv420},
-                 {CAP_MODE_COMMON, kP010, kNv21},
-                 {CAP_MODE_PROFESSIONAL, kP010, kNv21}};
-    for (const auto& [mode, format, scaled] : cases) {
+    } cases[] = {{CAP_MODE_COMMON, true, kNv21, kNv21},
+                 {CAP_MODE_COMMON, true, kYuv420, kYuv420},
+                 {CAP_MODE_COMMON, true, kP010, kNv21},
+                 {CAP_MODE_COMMON, false, kP010, kNv21},  // the older manager's
+                 {CAP_MODE_PROFESSIONAL, true, kP010, kNv21}};
+    for (const auto& [mode, isParallel, format, scaled] : cases) {
         SCOPED_TRACE(std::to_string(mode) + " " + std::to_string(format));
         newBurst();
         burst->capMode = mode;
-        for (int i = 0; i < 2; ++i) add(picture(true, format, 320, 240, isParallelMode(mode)));
+        for (int i = 0; i < 2; ++i) add(picture(true, format, 320, 240, isParallel && isParallelMode(mode)));
+        set("is_vyn_parallel_mode", isParallel);
         set("capture_feature_type", 4);
         set("quick_jpeg_version", 2);
         set("preview_width", 160);
@@ -355,6 +361,19 @@ TEST_F(Selector, PreviewFramesWaitForTheirCapture) {
     found.reset(VYNRefFrameSelector::pickBuffer(nullptr, 7, 0));
     EXPECT_TRUE(found);
     VYN_BUFFER_RELEASE(preview);
+}
+
+TEST_F(Selector, PreviewFramesAreWrittenForDebugging) {
+    VYNDump::setDumpPath("/sdcard/spdebug/");
+    standin::property("com.kelmar.quick.bitmap.preview.cache.dump", "1");
+    const VYNRefFrameSelector selector;
+    standin::property("com.kelmar.quick.bitmap.preview.cache.dump", nullptr);
+    const BufferRef preview(picture(true));
+    VYNRefFrameSelector::cacheBuffer(5, 100, 0, preview.get());
+    std::vector<std::string> names;
+    for (const auto& file : std::filesystem::directory_iterator(phone.path("/sdcard/spdebug/cachePreview")))
+        names.push_back(file.path().filename());
+    EXPECT_THAT(names, testing::ElementsAre(testing::HasSubstr("_preview_bufferr_5_100_320x240_")));
 }
 
 }  // namespace

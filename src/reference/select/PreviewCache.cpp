@@ -3,18 +3,15 @@
 #include "reference/select/VYNRefFrameSelector.h"
 
 #include "base/VYNCaptureUtils.h"
-#include "base/VYNPlatform.h"
 #include "base/VYNUtils.h"
-#include "debug/VYNDump.h"
+#include "encode/EncodeDump.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <deque>
-#include <string>
 
 namespace android {
 namespace {
@@ -38,15 +35,10 @@ void logFrame(const CachedFrame& frame, const char* function) {
 void dumpFrame(const CachedFrame& frame, AHardwareBuffer* buffer) {
     const PlaneLock lock(buffer, kLockReadWrite);
     if (!lock) return;
-    const VynBufferPlanes& planes = lock.planes;
-    const std::string folder = std::string(VYNDump::getDumpPath()) + "cachePreview";
-    VYNDump::createDumpDirectory(folder);
-    char time[16], name[160];
-    getFormatTime(time);
-    snprintf(name, sizeof(name), "/%s_preview_bufferr_%lld_%lld_%ux%u_%ux%u.yuv", time,
-             static_cast<long long>(frame.frameId), static_cast<long long>(frame.timestamp), planes.width,
-             planes.height, planes.planes[0].rowStride, planes.planes[0].scanline);
-    VYNDump::dumpImage((folder + name).c_str(), planes.planes[0].data, planes.size);
+    const VynBufferPlane& luma = lock.planes.planes[0];
+    dumpBytes(luma.data, lock.planes.size, "cachePreview/%s_preview_bufferr_%lld_%lld_%ux%u_%ux%u.yuv",
+              dumpTime().c_str(), static_cast<long long>(frame.frameId), static_cast<long long>(frame.timestamp),
+              lock.planes.width, lock.planes.height, luma.rowStride, luma.scanline);
 }
 
 // The time of the capture's last frame; 0 without one.

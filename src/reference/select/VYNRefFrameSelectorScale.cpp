@@ -2,9 +2,9 @@
 
 #include "reference/select/VYNRefFrameSelector.h"
 
+#include <pictral/VYNCropUtils.h>
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
-#include <pictral/VYNCropUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
@@ -77,7 +77,7 @@ void VYNRefFrameSelector::scaleReference(PictralData* data, int index, std::vect
     camVynBufferDesc(image, &desc);
     BufferRef nv21;
     if (desc.format == kP010 || desc.format == kVendorP010) {
-        nv21 = toNv21(image, isParallelMode(data->capMode));
+        nv21 = toNv21(image, data->param("is_vyn_parallel_mode", false) && isParallelMode(data->capMode));
         if (!nv21) return;
         image = nv21.get();
     }
