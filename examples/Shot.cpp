@@ -154,24 +154,27 @@ Shot readShot(const std::string& path) {
 
 camera_metadata* describeFrame(const Shot& shot) {
     constexpr uint8_t kQuality = 95;
-    constexpr int32_t kBoost = 200;  // percent: half of the light is made behind the sensor and doesn't count as ISO
-    enum : uint8_t { FLASH_OFF, FLASH_ONCE, FLASH_READY, FLASH_FIRED };
-    constexpr uint8_t kAutomatic = 1;
+    // Percent: these cameras double the light behind the sensor, and count half of that as ISO.
+    constexpr int32_t kBoost = 200;
     Metadata metadata;
+    const auto addMode = [&](uint32_t tag, uint8_t mode) { metadata.add(tag, mode); };
     metadata.add(ANDROID_JPEG_ORIENTATION, shot.orientation);
     metadata.add(ANDROID_JPEG_QUALITY, kQuality);
-    metadata.add(ANDROID_CONTROL_AE_MODE, kAutomatic);
+    addMode(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
+    addMode(ANDROID_CONTROL_AWB_MODE,
+            shot.hasOwnWhiteBalance ? ANDROID_CONTROL_AWB_MODE_OFF : ANDROID_CONTROL_AWB_MODE_AUTO);
+    addMode(ANDROID_FLASH_MODE, shot.hasFlash ? ANDROID_FLASH_MODE_SINGLE : ANDROID_FLASH_MODE_OFF);
+    addMode(ANDROID_FLASH_STATE, shot.hasFlash ? ANDROID_FLASH_STATE_FIRED : ANDROID_FLASH_STATE_UNAVAILABLE);
     metadata.add(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, shot.compensation);
-    metadata.add(ANDROID_CONTROL_AWB_MODE, uint8_t(shot.hasOwnWhiteBalance ? 0 : kAutomatic));
-    metadata.add(ANDROID_FLASH_MODE, uint8_t(shot.hasFlash ? FLASH_ONCE : FLASH_OFF));
-    metadata.add(ANDROID_FLASH_STATE, uint8_t(shot.hasFlash ? FLASH_FIRED : FLASH_READY));
     metadata.addKnown(ANDROID_SENSOR_EXPOSURE_TIME, shot.exposureTime);
     metadata.addKnown(ANDROID_SENSOR_SENSITIVITY, shot.iso);
     metadata.add(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST, kBoost);
     metadata.addKnown(ANDROID_LENS_APERTURE, shot.aperture);
     metadata.addKnown(ANDROID_LENS_FOCAL_LENGTH, shot.focalLength);
-    if (shot.place) metadata.add(ANDROID_JPEG_GPS_COORDINATES, *shot.place);
-    if (shot.place) metadata.addKnown(ANDROID_JPEG_GPS_TIMESTAMP, shot.placeTime);
+    if (shot.place) {
+        metadata.add(ANDROID_JPEG_GPS_COORDINATES, *shot.place);
+        metadata.addKnown(ANDROID_JPEG_GPS_TIMESTAMP, shot.placeTime);
+    }
     return metadata.copy();
 }
 
