@@ -16,8 +16,7 @@ namespace {
 
 constexpr int kExifMarker = JPEG_APP0 + 1, kDebugMarker = JPEG_APP0 + 4;
 
-// One directory of EXIF data. A tag that it already has gets the new value. Fractions with a denominator of 0 are not
-// known and not written.
+// One directory of EXIF data. A tag that it already has gets the new value.
 class Directory {
 public:
     Directory(ExifData* data, ExifIfd ifd) : mData(data), mIfd(ifd), mOrder(exif_data_get_byte_order(data)) {}
@@ -37,9 +36,7 @@ public:
     void longNumber(ExifTag tag, uint32_t value) const {
         exif_set_long(exif_create_entry(mData, mIfd, tag, 1, EXIF_FORMAT_LONG)->data, mOrder, value);
     }
-    void fraction(ExifTag tag, const exif_rational_t& value) const {
-        if (value.denominator != 0) fractions(tag, &value, 1);
-    }
+    void fraction(ExifTag tag, const exif_rational_t& value) const { fractions(tag, &value, 1); }
     void fractions(ExifTag tag, const exif_rational_t* values, unsigned count) const {
         ExifEntry* entry = exif_create_entry(mData, mIfd, tag, count, EXIF_FORMAT_RATIONAL);
         for (unsigned i = 0; i < count; ++i)
@@ -47,7 +44,6 @@ public:
                               {static_cast<ExifLong>(values[i].numerator), values[i].denominator});
     }
     void signedFraction(ExifTag tag, const exif_rational_t& value) const {
-        if (value.denominator == 0) return;
         exif_set_srational(exif_create_entry(mData, mIfd, tag, 1, EXIF_FORMAT_SRATIONAL)->data, mOrder,
                            {value.numerator, static_cast<ExifSLong>(value.denominator)});
     }
@@ -98,8 +94,8 @@ void writeCaptureTags(const Directory& capture, const VYNExifData& exif) {
     capture.bytes(EXIF_TAG_FLASH_PIX_VERSION, exif.flashpixVersion, 4);
     VYN_LOGI(SW_JPEG, "exif_color_space: %d", exif.exif_color_space);
     capture.number(EXIF_TAG_COLOR_SPACE, exif.exif_color_space);
-    if (exif.exif_sensing_method != 0) capture.number(EXIF_TAG_SENSING_METHOD, exif.exif_sensing_method);
-    if (exif.exif_scene_type != 0) capture.bytes(EXIF_TAG_SCENE_TYPE, &exif.exif_scene_type, 1);
+    capture.number(EXIF_TAG_SENSING_METHOD, exif.exif_sensing_method);
+    capture.bytes(EXIF_TAG_SCENE_TYPE, &exif.exif_scene_type, 1);
     capture.number(EXIF_TAG_EXPOSURE_MODE, exif.exif_exposure_mode);
     capture.number(EXIF_TAG_FOCAL_LENGTH_IN_35MM_FILM, exif.exif_focal_length_35mm);
     capture.number(EXIF_TAG_SCENE_CAPTURE_TYPE, exif.sceneCaptureType);
@@ -107,7 +103,7 @@ void writeCaptureTags(const Directory& capture, const VYNExifData& exif) {
     const auto zoom = [&exif](const char* key) { return VYNParamsHolder::get(exif.extraParams, key, 0); };
     const exif_rational_t ratio{zoom("exif_digital_zoom_ratio_numerator"),
                                 static_cast<uint32_t>(zoom("exif_digital_zoom_ratio_denominator"))};
-    capture.fraction(EXIF_TAG_DIGITAL_ZOOM_RATIO, ratio);
+    if (ratio.denominator != 0) capture.fraction(EXIF_TAG_DIGITAL_ZOOM_RATIO, ratio);
     const std::string lens = VYNParamsHolder::get(exif.extraParams, "exif_lens_model");
     if (!lens.empty()) capture.text(EXIF_TAG_LENS_MODEL, lens);
 }
