@@ -411,6 +411,8 @@ TEST_F(ExifSegments, UnknownValuesAreLeftOut) {
     EXPECT_EQ("", textOf(*read, EXIF_IFD_0, EXIF_TAG_ORIENTATION));
     EXPECT_EQ("", textOf(*read, EXIF_IFD_EXIF, EXIF_TAG_ISO_SPEED_RATINGS));
     EXPECT_EQ("", textOf(*read, EXIF_IFD_EXIF, EXIF_TAG_DIGITAL_ZOOM_RATIO));
+    EXPECT_EQ(nullptr, exif_content_get_entry(read->ifd[EXIF_IFD_EXIF], EXIF_TAG_EXPOSURE_TIME));
+    EXPECT_EQ(nullptr, exif_content_get_entry(read->ifd[EXIF_IFD_0], EXIF_TAG_MAKE));
     EXPECT_EQ(0u, read->ifd[EXIF_IFD_GPS]->count);
     exif.exif_rotate = 0;
     EXPECT_NE("", textOf(*readExif(encode(exif)), EXIF_IFD_0, EXIF_TAG_ORIENTATION));

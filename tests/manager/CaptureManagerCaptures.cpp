@@ -49,6 +49,23 @@ TEST_F(Captures, EndWithOneResultAndWithoutTheirBuffers) {
     EXPECT_EQ(standin::liveBuffers(), before);
 }
 
+// The companion may want to see each frame before the capture's end, its tuning data and depth too.
+TEST_F(Captures, GiveBackWhatWasSentAheadToTheAlgorithms) {
+    const size_t before = standin::liveBuffers();
+    testalgos::control().sendFramesAhead = true;
+    int64_t identity = 0;
+    for (const char* algos : {"vyn_algo_mfll", "vyn_algo_hybridraw"}) {
+        const KV params = capture(++identity, {{"capture_algo_list", algos}});
+        ASSERT_EQ(manager->startCapture(params, 0), 0);
+        for (const int role : {0, 4, 17}) EXPECT_EQ(add(params, frame(1, role)), 0);
+        ASSERT_EQ(request(params), 0);
+    }
+    EXPECT_TRUE(waitForEnds(2));
+    manager.reset();
+    testalgos::control().sendFramesAhead = false;
+    EXPECT_EQ(standin::liveBuffers(), before);
+}
+
 TEST_F(Captures, ThatWereNotEndedAreCancelledByTheNextStartAndByTheEnd) {
     const size_t before = standin::liveBuffers();
     ASSERT_EQ(manager->startCapture(capture(1), 0), 0);
