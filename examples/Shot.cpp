@@ -75,6 +75,7 @@ time_t secondsOf(const std::string& text, time_t (*toSeconds)(tm*)) {
 
 void readTime(const Tags& tags, Shot& shot) {
     shot.time = 1000 * secondsOf(tags.text(EXIF_IFD_EXIF, EXIF_TAG_DATE_TIME_ORIGINAL), mktime);
+    if (shot.time == 0) return;
     const std::string fraction = tags.text(EXIF_IFD_EXIF, EXIF_TAG_SUB_SEC_TIME_ORIGINAL);
     shot.time += static_cast<int64_t>(1000 * atof(("0." + fraction).c_str()));
     shot.offset = tags.text(EXIF_IFD_EXIF, EXIF_TAG_OFFSET_TIME_ORIGINAL);
@@ -141,6 +142,7 @@ Shot readShot(const std::string& path) {
     const Tags tags(path);
     Shot shot;
     readTime(tags, shot);
+    if (shot.time == 0) shot.time = shotNow().time;
     shot.exposureTime = static_cast<int64_t>(1e9 * tags.fraction(EXIF_IFD_EXIF, EXIF_TAG_EXPOSURE_TIME));
     shot.iso = tags.number(EXIF_IFD_EXIF, EXIF_TAG_ISO_SPEED_RATINGS);
     shot.aperture = static_cast<float>(tags.fraction(EXIF_IFD_EXIF, EXIF_TAG_FNUMBER));
