@@ -98,6 +98,8 @@ void convertStrip(const Bitmap& bitmap, const YuvImage& image, int x, int y, int
 
 // ---- 8 bits: the same bytes with less work
 
+constexpr int kLongStrip = 512;  // long enough for wide vectors to pay
+
 // The words of some pixels as RGBA; those that have another form go to room.
 const uint8_t* rgbaOf(const Bitmap& bitmap, int x, int y, int count, uint32_t* room) {
     const uint8_t* pixels = bitmap.row(y) + x * pixelBytes(bitmap);
@@ -113,12 +115,13 @@ const uint8_t* rgbaOf(const Bitmap& bitmap, int x, int y, int count, uint32_t* r
     return reinterpret_cast<const uint8_t*>(room);
 }
 
-// Green and blue stay where they are in the word: that changes the exponents of the floats, not their rounding.
+// Green and blue stay where they are in the word, so their coefficients are 256 and 65536 times as small: that changes
+// the exponents of the floats, not their rounding.
 PICTRAL_WIDER void writeLuma(const uint8_t* __restrict rgba, int count, uint8_t* __restrict luma) {
     for (int x = 0; x < count; ++x) {
         const auto word = load<int32_t>(rgba + 4 * x);
-        luma[x] =
-            int(lumaOf(1.0f * (word & 0xFF), 1.0f / 256 * (word & 0xFF00), 1.0f / 65536 * (word & 0xFF0000)) + 0.5f);
+        const float red = word & 0xFF, green = word & 0xFF00, blue = word & 0xFF0000;
+        luma[x] = int((0.299f * red + 0.587f / 256 * green) + 0.114f / 65536 * blue + 0.5f);
     }
 }
 
@@ -147,15 +150,24 @@ PICTRAL_WIDER bool writeChroma(const uint8_t* __restrict upper, const uint8_t* _
     return !between;
 }
 
-void convertBytes(const Bitmap& bitmap, const YuvImage& image, int x, int y, int count) {
-    uint32_t room[2][kStrip];
+// Where the colour rule must decide, it does so for as few columns as possible.
+void convertChroma(const Bitmap& bitmap, const YuvImage& image, int x, int y, int count) {
+    uint32_t room[2][kLongStrip];
     const uint8_t *upper = rgbaOf(bitmap, x, y, count, room[0]), *lower = rgbaOf(bitmap, x, y + 1, count, room[1]);
-    writeLuma(upper, count, image.lumaRow<uint8_t>(y) + x);
-    writeLuma(lower, count, image.lumaRow<uint8_t>(y + 1) + x);
     uint8_t* chroma = image.chromaRow<uint8_t>(y / 2) + x;
-    if (!writeChroma(upper, lower, count, image.cbFirst, chroma))
+    if (writeChroma(upper, lower, count, image.cbFirst, chroma)) return;
+    if (count > kStrip)
+        for (int i = 0; i < count; i += kStrip) convertChroma(bitmap, image, x + i, y, std::min(kStrip, count - i));
+    else
         writeChroma(read(bitmap, x, y, count, 8), read(bitmap, x, y + 1, count, 8), count, Depth(bitmap, image),
                     image.cbFirst, chroma);
+}
+
+void convertBytes(const Bitmap& bitmap, const YuvImage& image, int x, int y, int count) {
+    uint32_t room[kLongStrip];
+    for (int row = y; row < y + 2; ++row)
+        writeLuma(rgbaOf(bitmap, x, row, count, room), count, image.lumaRow<uint8_t>(row) + x);
+    convertChroma(bitmap, image, x, y, count);
 }
 
 // ---- back to colours
@@ -192,7 +204,7 @@ void convertStripBack(const YuvImage& image, const Bitmap& bitmap, int x, int y,
 
 // What the chroma adds to the luma of 8-bit pixels, and 256: a word holds it twice, once for each pixel of a pair.
 struct WholeShifts {
-    uint32_t red[kStrip / 2], green[kStrip / 2], blue[kStrip / 2];
+    uint32_t red[kLongStrip / 2], green[kLongStrip / 2], blue[kLongStrip / 2];
 };
 
 // The luma is a whole number, so the chroma can be rounded before it is added. Only where green lies between two
@@ -229,10 +241,13 @@ PICTRAL_WIDER void writePixels(const uint8_t* __restrict luma, const WholeShifts
 
 void convertBytesBack(const YuvImage& image, const Bitmap& bitmap, int x, int y, int count) {
     WholeShifts shifts;
-    if (!takeShifts(image.chromaRow<uint8_t>(y / 2) + x, count / 2, image.cbFirst, shifts))
-        return convertStripBack<uint8_t>(image, bitmap, x, y, count);
-    for (int row = y; row < y + 2; ++row)
-        writePixels(image.lumaRow<uint8_t>(row) + x, shifts, count, bitmap.row(row) + 4 * x);
+    if (takeShifts(image.chromaRow<uint8_t>(y / 2) + x, count / 2, image.cbFirst, shifts))
+        for (int row = y; row < y + 2; ++row)
+            writePixels(image.lumaRow<uint8_t>(row) + x, shifts, count, bitmap.row(row) + 4 * x);
+    else if (count > kStrip)
+        for (int i = 0; i < count; i += kStrip) convertBytesBack(image, bitmap, x + i, y, std::min(kStrip, count - i));
+    else
+        convertStripBack<uint8_t>(image, bitmap, x, y, count);
 }
 
 // ---- whole numbers
@@ -308,8 +323,9 @@ int check(Bitmap& bitmap, YuvImage& image) {
 // Some columns of a pair of rows at a time.
 template <class Convert>
 void eachStrip(const YuvImage& image, Convert convert) {
+    const int strip = image.tenBit ? kStrip : kLongStrip;
     for (int y = 0; y < image.height; y += 2)
-        for (int x = 0; x < image.width; x += kStrip) convert(x, y, std::min(kStrip, image.width - x));
+        for (int x = 0; x < image.width; x += strip) convert(x, y, std::min(strip, image.width - x));
 }
 
 }  // namespace
