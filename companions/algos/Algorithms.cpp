@@ -208,6 +208,15 @@ int fuseExposures(PictralData* record) {
     return record ? guarded(__func__, [record] { return fuseAll(*record); }) : NO_PICTURE;
 }
 
+int fuseRawExposures(PictralData* record) {
+    if (!record) return NO_PICTURE;
+    return guarded(__func__, [record] {
+        for (const int i : framesOf(*record))
+            if (const int status = develop(*record, i); status != DONE) return status;
+        return fuseAll(*record);
+    });
+}
+
 int denoisePicture(PictralData* record) {
     return guarded(__func__, [record] { return inPlace(record, denoise); });
 }
@@ -225,7 +234,7 @@ int beautifyFaces(PictralData* record) {
 }
 
 int developRaw(PictralData* record) {
-    return record ? guarded(__func__, [record] { return develop(*record); }) : NO_PICTURE;
+    return record ? guarded(__func__, [record] { return develop(*record, 0); }) : NO_PICTURE;
 }
 
 int drawWatermark(PictralData* record) {

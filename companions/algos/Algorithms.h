@@ -10,6 +10,7 @@ enum Status { DONE = 0, NO_PICTURE = 1, NO_MEMORY = 2, STOPPED = 3 };
 
 int mergeFrames(PictralData* record);
 int fuseExposures(PictralData* record);
+int fuseRawExposures(PictralData* record);  // of frames as the sensor saw them, or of pictures
 int denoisePicture(PictralData* record);
 int sharpenPicture(PictralData* record);
 int beautifyFaces(PictralData* record);
@@ -17,7 +18,8 @@ int developRaw(PictralData* record);
 int drawWatermark(PictralData* record);
 int scalePicture(PictralData* record);
 
-// The merge of a deferred capture may be stopped at any time; it then leaves the record as it was.
+// The merge of a deferred capture may be stopped at any time; it then leaves the record as it was, but
+// for raw frames that were developed.
 int stopMerge(PictralData* record);
 int forgetStoppedMerge(PictralData* record);
 void estimateMerge(AlgoCost* cost);

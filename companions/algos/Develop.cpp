@@ -24,8 +24,8 @@ constexpr uint32_t kRaw16 = 32, kRaw10 = 37, kNv21 = 17;
 
 // What a camera says of its mosaic. The defaults are those of a usual ten-bit sensor in daylight.
 struct Camera {
-    explicit Camera(const PictralData& record) {
-        const camera_metadata *fixed = record.staticMetadata, *shot = record.logicMetadata[0];
+    Camera(const PictralData& record, int frame) {
+        const camera_metadata *fixed = record.staticMetadata, *shot = record.logicMetadata[frame];
         arrangement = VYNMetadata::getValue<uint8_t>(fixed, ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT, 0);
         white = VYNMetadata::getValue<int32_t>(fixed, ANDROID_SENSOR_INFO_WHITE_LEVEL, 1023);
         int32_t levels[4];
@@ -174,8 +174,8 @@ void keepForFile(PictralData& record, BufferRef mosaic, const VynBufferPlanes& p
 
 }  // namespace
 
-int develop(PictralData& record) {
-    VYNBufferInfo& slot = record.vynInputBuff[0];
+int develop(PictralData& record, int frame) {
+    VYNBufferInfo& slot = record.vynInputBuff[frame];
     if (!slot.imageBuffer) return NO_PICTURE;
     VynBufferDesc desc;
     camVynBufferDesc(slot.imageBuffer, &desc);
@@ -193,7 +193,7 @@ int develop(PictralData& record) {
         const Image out(picture.get(), kLockReadWrite);
         if (!in || in.planes.format != kRaw16 || !out) return NO_MEMORY;
         planes = in.planes;
-        const Camera camera(record);
+        const Camera camera(record, frame);
         const Developer developer({planes.planes[0].data, static_cast<int>(planes.width),
                                    static_cast<int>(planes.height), planes.planes[0].rowStride, 1, Plane::WORDS},
                                   camera);

@@ -81,6 +81,8 @@ constexpr Algorithm kAlgorithms[] = {
     merging<android::ALGO_TYPE_MFLL>(android::SUB_ALGO_MFLL, mergeFrames),
     merging<android::ALGO_TYPE_MFNR>(android::SUB_ALGO_STEP_MFNR, mergeFrames),
     merging<android::ALGO_TYPE_HDR>(android::SUB_ALGO_HDR, fuseExposures),
+    merging<android::ALGO_TYPE_TURBO_HDR>(android::SUB_ALGO_TURBO_HDR, fuseRawExposures),
+    merging<android::ALGO_TYPE_HYBRIDRAW>(android::SUB_ALGO_STEP_HYBRIDRAW, fuseRawExposures),
     early(quick<android::ALGO_TYPE_RAW2YUV>(android::SUB_ALGO_RAW2YUV, developRaw)),
     filter<android::ALGO_TYPE_LPNR>(android::SUB_ALGO_STEP_LPNR, denoisePicture),
     filter<android::ALGO_TYPE_AI_DEBLUR>(android::SUB_ALGO_AI_DEBLUR, sharpenPicture),

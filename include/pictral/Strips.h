@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <exception>
 #include <thread>
@@ -7,19 +8,23 @@
 
 namespace android {
 
-// Calls work(begin, end) for the parts of a range, each on a thread of its own but the first, which is the caller's.
-// The work must not throw.
+// Calls work(begin, end) for the parts of a range, on the caller's thread and up to `threads` - 1 others. Each takes
+// the next part when it has time, so that one which starts late holds nobody up. The work must not throw.
 template <class Work>
-void inStrips(int count, int strips, const Work& work) {
+void inStrips(int count, int threads, const Work& work) {
+    const int strips = threads > 1 ? 4 * threads : 1;
     const auto start = [&](int strip) { return static_cast<int>(int64_t{count} * strip / strips); };
+    std::atomic<int> next{0};
+    const auto run = [&] {
+        for (int strip; (strip = next++) < strips;) work(start(strip), start(strip + 1));
+    };
     std::vector<std::jthread> helpers;
-    int strip = 1;
     try {
-        for (; strip < strips; ++strip) helpers.emplace_back(work, start(strip), start(strip + 1));
+        for (int i = 1; i < threads; ++i) helpers.emplace_back(run);
     } catch (const std::exception&) {
-        work(start(strip), count);  // no more threads to be had
+        // those that there are do all of it
     }
-    work(0, strips > 1 ? start(1) : count);
+    run();
 }
 
 }  // namespace android

@@ -107,6 +107,7 @@ public:
     IVYNDeferJobStatusCallback* getDeferJobStatusCallback() { return mDeferJobStatusCallback; }
     void pauseDeferJob();
     void resumeDeferJob();
+    void endPause();  // without a word to the client
     void reportDeferJobStatusChange(JobStatus status);
     void callbackToApp(CallBackMsgType type, std::vector<std::string>* result,
                        std::map<std::string, std::vector<std::string>>* out);

@@ -129,11 +129,7 @@ void VYNCaptureModeManager::readForbiddenList() {
 // Captures that never ended go first: they use the pools and the algorithm interface. User counts, release functions
 // and lists outlive the binding.
 void VYNCaptureModeManager::uninit() {
-    {
-        const std::lock_guard lock(mDeferJobMutex);
-        mPauseDeferJob = false;
-        mDeferJobCond.notify_all();
-    }
+    endPause();
     std::set<Record*> left;
     {
         const std::lock_guard lock(mDataInfoMutex);

@@ -35,13 +35,15 @@ void VYNCaptureModeManager::pauseDeferJob() {
 
 void VYNCaptureModeManager::resumeDeferJob() {
     VYN_LOGI(LOGIC, "resume");
-    if (mAlgoInterfacePtr) mAlgoInterfacePtr->resumeDeferJob();
-    {
-        const std::lock_guard lock(mDeferJobMutex);
-        mPauseDeferJob = false;
-        mDeferJobCond.notify_all();
-    }
+    endPause();
     reportDeferJobStatusChange(JOB_STATUS_RESUMED);
+}
+
+void VYNCaptureModeManager::endPause() {
+    if (mAlgoInterfacePtr) mAlgoInterfacePtr->resumeDeferJob();
+    const std::lock_guard lock(mDeferJobMutex);
+    mPauseDeferJob = false;
+    mDeferJobCond.notify_all();
 }
 
 void VYNCaptureModeManager::reportDeferJobStatusChange(JobStatus status) {

@@ -215,13 +215,18 @@ void VYNCaptureModeManager::CaptureEnd::endSerial() {
 
     const bool wasStopped = deferred && algos && algos->isDeferJobStopped(request.identity);
     cancelled |= wasStopped;
-    const bool isProcessed = !cancelled && processSerial();
-    if (!isProcessed) manager.cancelProcess(&copy);
+    const bool hasFrame = std::any_of(std::begin(copy.vynInputBuff), std::end(copy.vynInputBuff),
+                                      [](const VYNBufferInfo& slot) { return slot.imageBuffer != nullptr; });
+    const bool isProcessed = !cancelled && hasFrame && processSerial();
+    if (!cancelled && !hasFrame)
+        deliverUnprocessed(-1);
+    else if (!isProcessed)
+        manager.cancelProcess(&copy);
     if (wasStopped) record.mStopped = false;
 
     if (isProcessed && record.mReprocessStage == 0 && manager.needReprocess(&copy)) {
         record.mReprocessStage = 1;
-        record.mDelivered = false;
+        record.mDelivered = record.mStopped = false;  // a stop that came too late is none of the second stage
         VYN_LOGI(LOGIC, "supernight stage1");
         return;
     }

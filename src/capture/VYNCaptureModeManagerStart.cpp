@@ -492,7 +492,7 @@ bool VYNCaptureModeManager::sendFrameBuff2Algo(void* command) {
     }
     const size_t number = copy->preSentFrames.size();
     VYN_LOGI(LOGIC, "cur preSendFrameNum: %d", static_cast<int>(number));
-    const VYNBufferInfo& first = data->vynInputBuff[0];
+    VYNBufferInfo& first = data->vynInputBuff[0];
     const PreSentFrame frame{first.imageBuffer,
                              data->logicMetadata[0],
                              data->physicMetadata[0],
@@ -500,7 +500,8 @@ bool VYNCaptureModeManager::sendFrameBuff2Algo(void* command) {
                              data->param("cur_addmainimage_idx", -1),
                              0};
     copy->preSentFrames.push_back(frame);
-    data->clearInputs();
+    first.imageBuffer = nullptr;  // tuning data and depth stay with the command
+    data->logicMetadata[0] = data->physicMetadata[0] = nullptr;
     if (copy->pParamsHolder) copy->pParamsHolder->set("picture_title", data->param("picture_title"));
 
     const std::string name = "receivePreSendFrameNo" + std::to_string(number);

@@ -78,6 +78,7 @@ void VYNCaptureManager::findLibraryEntries(void* library, bool needClient) {
 // the pools.
 VYNCaptureManager::~VYNCaptureManager() {
     endOpenCapture();
+    m_capModeMgr->endPause();  // nobody would resume the jobs that the threads still have to finish
     {
         std::unique_lock lock(m_cacheMutex);
         m_preprocessDone.wait(lock, [this] { return m_cmdThread.getPreProcessDataSet().empty(); });

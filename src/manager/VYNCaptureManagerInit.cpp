@@ -121,7 +121,7 @@ void VYNCaptureManager::keepCameraData(const init_info& info, int logicCameraId)
     VYNVendorTagMap tags;
     for (const auto& [name, id] : info.vendorTags) tags.emplace(name, parseNumber<uint32_t>(id, 0));
     const std::lock_guard lock(m_stateMutex);
-    if (m_vendorTagMap.empty()) m_vendorTagMap = std::move(tags);
+    if (m_vendorTagMap.empty() && !tags.empty()) m_vendorTagMap = std::move(tags);
 }
 
 void VYNCaptureManager::describeCamera(PictralData& record, camera_metadata* metadata, int masterPipeline) {

@@ -261,8 +261,16 @@ void VYNCaptureManager::announceObjects(VYNParamsHolder& params, const ClientPtr
 void VYNCaptureManager::sendFrame(RecordPtr frame, const ClientPtr& client) {
     const bool isSentAlone = frame->param("need_call_add_frame", true);
     frame->captureSequenceId = m_captureSequenceId;
-    if (client && client->needSendFrameToAlgo(frame.get())) {
-        if (!isSentAlone) frame->inputOwner = OWNS_NOTHING;  // the capture record has the same pointers
+    const bool isSentAhead = client && client->needSendFrameToAlgo(frame.get());
+    if (!isSentAlone) {
+        // The capture record has the same pointers, but for a companion's metadata: these go with the frame's record.
+        VYNBufferInfo& slot = frame->vynInputBuff[0];
+        if (isCompanionRole(slot.role))
+            slot.tdataBuffer = slot.subImageBuffer = nullptr;
+        else
+            frame->inputOwner = OWNS_NOTHING;
+    }
+    if (isSentAhead) {
         const std::lock_guard lock(m_cacheMutex);
         VYN_LOGI(LOGIC, "need send frame to algo, in allframeNums: %d, frameId: %lld", frame->frameNum,
                  static_cast<long long>(frame->vynInputBuff[0].frameId));
@@ -273,12 +281,6 @@ void VYNCaptureManager::sendFrame(RecordPtr frame, const ClientPtr& client) {
     }
     if (!isSentAlone) {
         VYN_LOGI(LOGIC, "don't need send cmd for add frame");
-        // The capture record has the same pointers, but for a companion's metadata: these go with the frame's record.
-        VYNBufferInfo& slot = frame->vynInputBuff[0];
-        if (isCompanionRole(slot.role))
-            slot = VYNBufferInfo();
-        else
-            frame->inputOwner = OWNS_NOTHING;
         return;
     }
     const std::lock_guard lock(m_cacheMutex);

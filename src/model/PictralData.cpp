@@ -91,13 +91,13 @@ PictralData::PictralData(PictralData* source) {
 
 PictralData::~PictralData() {
     for (int i = 0; i < kMaxInputFrames; ++i) releaseInputBuffer(i);
-    // Without single frames the slots hold the same pointers.
-    if (param("need_call_add_frame", true)) {
-        for (const auto& frame : preSentFrames) {
-            VYN_BUFFER_RELEASE(frame.imageBuffer);
-            VYN_FREE(frame.logicMetadata);
-            VYN_FREE(frame.physicMetadata);
-        }
+    // Without single frames the slots hold the same pointers, but for entries without an image.
+    const bool ownsPreSent = param("need_call_add_frame", true);
+    for (const auto& frame : preSentFrames) {
+        if (!ownsPreSent && frame.imageBuffer) continue;
+        VYN_BUFFER_RELEASE(frame.imageBuffer);
+        VYN_FREE(frame.logicMetadata);
+        VYN_FREE(frame.physicMetadata);
     }
     releaseSloganBlocks(sloganInfo);
     VYN_FREE(depthMap.depthBuffer);

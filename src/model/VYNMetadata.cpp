@@ -132,6 +132,7 @@ int VYNMetadata::setMetadata(Meta* meta, const VYNVendorTagMap& map, const char*
 }
 
 size_t VYNMetadata::getRecord(const Meta* meta, uint32_t tag, void* out, size_t bytes) {
+    if (bytes == 0) return 0;  // out may be null then
     camera_metadata_ro_entry_t entry;
     size_t copied = 0;
     if (findEntry(meta, tag, entry) == 0) {
@@ -144,7 +145,7 @@ size_t VYNMetadata::getRecord(const Meta* meta, uint32_t tag, void* out, size_t 
 
 size_t VYNMetadata::getRecord(const Meta* meta, const VYNVendorTagMap& map, const char* name, void* out, size_t bytes) {
     if (const auto tag = tagOf(map, name)) return getRecord(meta, *tag, out, bytes);
-    memset(out, 0, bytes);
+    if (bytes != 0) memset(out, 0, bytes);
     return 0;
 }
 

@@ -1,14 +1,18 @@
 // Whole captures through the exported functions, and every way in which one can end.
 
+#include "base/VYNUtils.h"
 #include "client/CaptureClient.h"
+#include "fixtures/Chance.h"
 #include "fixtures/TestAlgos.h"
+
+#include <pictral/VynBuffer.h>
 
 #include <dirent.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cstdio>
-#include <thread>
+#include <map>
 
 using namespace testalgos;
 
@@ -77,13 +81,17 @@ TEST_F(WholeCaptures, EndWithAnErrorWhenSomethingIsMissing) {
     EXPECT_NE(picture["capture_error_code"].find("82"), std::string::npos);
 
     // Every frame.
-    const KV empty = capture(2, 3);
-    ASSERT_EQ(start(empty), 0);
-    ASSERT_EQ(request(empty), 0);
-    picture = result();
-    EXPECT_EQ(picture.message, NO_PICTURE);
-    EXPECT_EQ(picture.identity, 2);
-    EXPECT_NE(picture["capture_error_code"], "");
+    for (const char* name : {"common", "professional"}) {
+        SCOPED_TRACE(name);
+        useMode(name);
+        const KV empty = capture(2, 3);
+        ASSERT_EQ(start(empty), 0);
+        ASSERT_EQ(request(empty), 0);
+        picture = result();
+        EXPECT_EQ(picture.message, NO_PICTURE);
+        EXPECT_EQ(picture.identity, 2);
+        EXPECT_NE(picture["capture_error_code"], "");
+    }
 
     take(3, 2);
     EXPECT_EQ(result()["capture_error_code"], "");
@@ -188,6 +196,66 @@ TEST_F(WholeCaptures, StartFromInsideTheCallbackOfAnother) {
     EXPECT_EQ(started, 5);
 }
 
+// As a real merge leaves its result: in a new buffer of the first slot.
+int mergeInto(PictralData& record) {
+    AHardwareBuffer*& first = record.vynInputBuff[0].imageBuffer;
+    const BufferRef former(first);
+    first = static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(former.get(), nullptr, false));
+    return first ? 0 : -1;
+}
+
+TEST_F(WholeCaptures, EndOnceWhateverTheTiming) {
+    for (const int seed : seeds(8)) {
+        if (HasFailure()) break;
+        SCOPED_TRACE(seed);
+        Chance chance(seed);
+        const auto takeTime = [&chance](PictralData*) { return chance.pause(), 0; };
+        for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_LPNR})
+            for (const Word word : {INIT, UNINIT, PROCESS}) control().on(word, type, {.run = takeTime});
+        control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&chance](PictralData* record) {
+                         chance.pause();
+                         return mergeInto(*record);
+                     }});
+        inCallback = [&chance](int64_t) { chance.pause(); };
+
+        std::map<int64_t, int> expected;  // the brightness of each capture's picture, or -1
+        for (int64_t identity = 1; identity <= 16; ++identity) {
+            if (chance.upTo(3) == 0) useMode(chance.upTo(1) ? "common" : "professional");
+            enum End { REQUEST, MISSING_FRAME, LATE_CANCEL, CANCEL, NEXT_START, NO_FRAME };
+            const int end = std::max(0, chance.upTo(10) - 5), luma = static_cast<int>(30 + 10 * identity);
+            const int frames = end == NO_FRAME ? 0 : 1 + chance.upTo(3);
+            const KV params = capture(identity, frames + (end == MISSING_FRAME || end == NO_FRAME));
+            ASSERT_EQ(start(params), 0);
+            for (int i = 1; i <= frames; ++i) {
+                chance.pause();
+                ASSERT_EQ(frame(params, i, luma), 0);
+            }
+            chance.pause();
+            const bool isRequested = end != CANCEL && end != NEXT_START;
+            const bool isCancelled = end == CANCEL || end == LATE_CANCEL;
+            ASSERT_EQ(isRequested ? request(params) : 0, 0);
+            ASSERT_EQ(isCancelled ? camVynCancelProcess({{"process_type", "6"}}, {}) : 0, 0);
+            expected[identity] = end <= LATE_CANCEL ? luma : -1;
+        }
+        camVynDestroy();
+
+        const std::vector<Result> ends = results(expected.size());
+        EXPECT_EQ(ends.size(), expected.size());
+        for (const Result& end : ends) {
+            SCOPED_TRACE(end.identity);
+            const auto awaited = expected.extract(end.identity);
+            ASSERT_TRUE(awaited) << "told twice, or never taken";
+            EXPECT_EQ(end.message, awaited.mapped() < 0 ? NO_PICTURE : PICTURE);
+            EXPECT_NEAR(end.brightness, awaited.mapped(), 2);
+        }
+        EXPECT_EQ(standin::liveBuffers(), 0u);
+        create();
+        init();
+    }
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_LPNR})
+        for (const Word word : {INIT, UNINIT, PROCESS}) control().on(word, type, {});
+}
+
 TEST_F(WholeCaptures, LeaveNothingBehind) {
     const auto memoryKb = [] {
         long pages = 0;
@@ -204,7 +272,7 @@ TEST_F(WholeCaptures, LeaveNothingBehind) {
         return count;
     };
     const int rounds = getenv("VYN_CAPTURES") ? atoi(getenv("VYN_CAPTURES")) : 200;
-    long memory = 0;
+    [[maybe_unused]] long memory = 0;
     int open = 0;
     for (int i = 1; i <= rounds; ++i) {
         take(i, 2);

@@ -295,6 +295,44 @@ TEST(Algorithms, RawImagesAreDeveloped) {
     EXPECT_EQ(picture->vynInputBuff[0].imageBuffer, image);
 }
 
+// Stripes in the dark and in the light, which the usual exposure shows white.
+TEST(Algorithms, RawBracketsShowWhatOneExposureCannot) {
+    constexpr float kExposures[] = {1, 0.25f, 4};
+    constexpr int kEvs[] = {0, -12, 12};
+    const auto bracket = [&] {
+        std::vector<AHardwareBuffer*> images;
+        for (const float exposure : kExposures) {
+            images.push_back(newImage(kRaw16, 256, 64));
+            const PlaneLock lock(images.back(), kLockReadWrite);
+            const VynBufferPlane& plane = lock.planes.planes[0];
+            for (int y = 0; y < 64; ++y) {
+                for (int x = 0; x < 256; ++x) {
+                    const float light = (x < 128 ? 0.01f : 2) * (x / 8 % 2 ? 1 : 0.6f) * exposure;
+                    const float gain = (x + y) % 2 ? 1 : y % 2 ? 1.8f : 2;
+                    reinterpret_cast<uint16_t*>(plane.data + y * plane.rowStride)[x] =
+                        static_cast<uint16_t>(64 + 959 * std::min(light / gain, 1.f));
+                }
+            }
+        }
+        auto record = recordOf(images);
+        for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = kEvs[i];
+        return record;
+    };
+    const auto contrast = [](const PictralData& record, int x) {
+        const Pixels picture(record.vynInputBuff[0].imageBuffer);
+        return picture.luma(x + 12, 32) - picture.luma(x + 4, 32);
+    };
+    const auto single = bracket();
+    ASSERT_EQ(words(ALGO_TYPE_RAW2YUV).process(single.get()), 0);
+    EXPECT_EQ(contrast(*single, 192), 0);
+    for (const AlgoType type : {ALGO_TYPE_TURBO_HDR, ALGO_TYPE_HYBRIDRAW}) {
+        const auto record = bracket();
+        ASSERT_EQ(words(type).process(record.get()), 0);
+        EXPECT_GT(contrast(*record, 192), 10);
+        EXPECT_GT(contrast(*record, 64), contrast(*single, 64));
+    }
+}
+
 // A white sign, half as wide as the picture is shown, a tenth from the left and from below.
 TEST(Algorithms, WatermarksStandUprightAtTheirPlace) {
     for (const int orientation : {0, 90, 180, 270}) {

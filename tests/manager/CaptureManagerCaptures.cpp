@@ -2,8 +2,14 @@
 
 #include "CaptureManagerTest.h"
 
+#include "fixtures/Chance.h"
+
+#include <pictral/VYNCaptureModeManager.h>
+
 #include <atomic>
 #include <functional>
+#include <map>
+#include <mutex>
 #include <thread>
 
 namespace {
@@ -43,6 +49,23 @@ TEST_F(Captures, EndWithOneResultAndWithoutTheirBuffers) {
     EXPECT_EQ(standin::liveBuffers(), before);
 }
 
+// The companion may want to see each frame before the capture's end, its tuning data and depth too.
+TEST_F(Captures, GiveBackWhatWasSentAheadToTheAlgorithms) {
+    const size_t before = standin::liveBuffers();
+    testalgos::control().sendFramesAhead = true;
+    int64_t identity = 0;
+    for (const char* algos : {"vyn_algo_mfll", "vyn_algo_hybridraw"}) {
+        const KV params = capture(++identity, {{"capture_algo_list", algos}});
+        ASSERT_EQ(manager->startCapture(params, 0), 0);
+        for (const int role : {0, 4, 17}) EXPECT_EQ(add(params, frame(1, role)), 0);
+        ASSERT_EQ(request(params), 0);
+    }
+    EXPECT_TRUE(waitForEnds(2));
+    manager.reset();
+    testalgos::control().sendFramesAhead = false;
+    EXPECT_EQ(standin::liveBuffers(), before);
+}
+
 TEST_F(Captures, ThatWereNotEndedAreCancelledByTheNextStartAndByTheEnd) {
     const size_t before = standin::liveBuffers();
     ASSERT_EQ(manager->startCapture(capture(1), 0), 0);
@@ -77,6 +100,96 @@ TEST_F(CaptureManagerTest, FastCapturesAllEndOnce) {
     manager.reset();
     EXPECT_THAT(ends(), testing::UnorderedElementsAreArray(expected));
     EXPECT_EQ(standin::liveBuffers(), before);
+}
+
+// What the one who runs stored captures is told of each.
+class JobEnds : public IVYNDeferJobStatusCallback {
+public:
+    void afterStopped(const std::vector<AlgoType>&, PictralData* data) override { note(data, "stopped "); }
+    void afterCanceled(PictralData* data) override { note(data, "stopped "); }
+    void onPostProcess(PictralData* data) override {
+        note(data, data->param("defer_job_process_failed", false) ? "failed " : "delivered ");
+    }
+    void onProcessDone(PictralData* data) override { note(data, "done "); }
+    void onProcessStart(PictralData*) override {}
+    void wakeUpForNextJob(PictralData*) override {}
+    std::string of(int64_t identity) {
+        const std::lock_guard lock(mMutex);
+        return mEnds[identity];
+    }
+
+private:
+    void note(PictralData* data, const char* end) {
+        const std::lock_guard lock(mMutex);
+        if (data->param("capture_job_type", 0) == 1) mEnds[data->identity] += end;
+    }
+    std::mutex mMutex;
+    std::map<int64_t, std::string> mEnds;
+};
+
+TEST_F(CaptureManagerTest, StoredCapturesAreEitherDeliveredOrStopped) {
+    constexpr int64_t kCaptures = 20;
+    ProcessDataResult preview;
+    const KV stored{{"capture_job_type", "1"},
+                    {"preview_result_data_ptr", std::to_string(reinterpret_cast<intptr_t>(&preview))}};
+    for (const int seed : seeds(6)) {
+        const char* const mode = seed % 2 ? "common" : "professional";
+        SCOPED_TRACE(std::to_string(seed) + mode);
+        Chance chance(seed);
+        testalgos::control().on(testalgos::PROCESS, ALGO_TYPE_MFLL,
+                                {.run = [&chance](PictralData*) { return chance.pause(), 0; }});
+        JobEnds jobs;
+        create();
+        manager->setNotifyDeferJobRunningStatusCallback(&jobs);
+        init({{"capture_mode", mode}, {"capture_algo_list", "vyn_algo_mfll"}});
+
+        std::atomic<int64_t> latest{1};
+        std::atomic<bool> isOver{false};
+        std::thread governor([&] {
+            while (!isOver) {
+                if (chance.upTo(1)) manager->pauseDeferJob();
+                chance.pause();
+                manager->stopDeferJob(std::max<int64_t>(1, latest - chance.upTo(3)), chance.upTo(5) == 0);
+                chance.pause();
+                manager->resumeDeferJob();
+                chance.pause();
+            }
+        });
+        for (int64_t identity = 1; identity <= kCaptures; ++identity) {
+            latest = identity;
+            take(capture(identity, with({{"capture_mode", mode}}, identity % 3 ? stored : KV())));
+            chance.pause();
+        }
+        EXPECT_TRUE(waitForEnds(kCaptures));
+        isOver = true;
+        governor.join();
+        manager.reset();
+        VYNCaptureModeManager::getInstance()->setNotifyDeferJobRunningStatusCallback(nullptr);
+
+        EXPECT_EQ(ends().size(), static_cast<size_t>(kCaptures));
+        for (const Message& end : ends()) {
+            const bool isStored = end.identity % 3 != 0, isDelivered = end.type == kResult;
+            EXPECT_TRUE(isStored || isDelivered) << end.identity << " is a live capture";
+            EXPECT_EQ(jobs.of(end.identity), !isStored ? "" : isDelivered ? "delivered done " : "done stopped ");
+        }
+        testalgos::control().on(testalgos::PROCESS, ALGO_TYPE_MFLL, {});
+    }
+}
+
+// Nobody is left who could resume them.
+TEST_F(CaptureManagerTest, PausedCapturesEndWithTheManager) {
+    for (const char* mode : {"common", "professional"}) {
+        SCOPED_TRACE(mode);
+        create();
+        init({{"capture_mode", mode}, {"capture_algo_list", "vyn_algo_mfll"}});
+        ProcessDataResult preview;
+        manager->pauseDeferJob();
+        take(capture(1, {{"capture_mode", mode},
+                         {"capture_job_type", "1"},
+                         {"preview_result_data_ptr", std::to_string(reinterpret_cast<intptr_t>(&preview))}}));
+        manager.reset();
+        EXPECT_THAT(ends(), ElementsAre(Message{kResult, 1}));
+    }
 }
 
 TEST_F(Captures, RefuseWhatDoesNotBelongToThem) {

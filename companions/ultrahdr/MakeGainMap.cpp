@@ -1,27 +1,15 @@
+// How gain maps are made. What is computed here is finite, and the compiler is told so.
+
 #include "ultrahdr/GainMap.h"
-
 #include "ultrahdr/Light.h"
-
-#include <pictral/Strips.h>
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <memory>
-#include <thread>
 
 namespace uhdr {
 namespace {
-
-int threads() { return std::clamp<int>(std::thread::hardware_concurrency(), 1, 8); }
-
-template <class Sample>
-const Sample* rowOf(const void* plane, uint64_t stride, uint64_t width, int row) {
-    return static_cast<const Sample*>(plane) + (stride ? stride : width) * row;
-}
-
-// ---- making
 
 constexpr int kChunk = 128;  // blocks at once
 
@@ -78,8 +66,8 @@ void readBlocks(const UhdrImage& image, int x, int y, int count, BlockSums& sums
 // The curves of Light.h, within a quarter of a percent, in a form that is computed for several blocks at once.
 // Divisions take too long.
 float lightOfSdr(float signal) {
-    const float base = signal * (1 / 1.055f) + 0.055f / 1.055f;
-    const float upper = base * base * (0.071833f + 1.081566f * std::sqrt(base) - 0.155096f * base);
+    const float upper =
+        0.0009538f + signal * (0.0311566f + signal * (0.5401433f + signal * (0.5711095f - signal * 0.1448073f)));
     return signal <= 0.04045f ? signal * (1 / 12.92f) : upper;
 }
 float lightOfHlg(float signal) {
@@ -125,30 +113,6 @@ void makeChunk(const UhdrImage& p010, const UhdrImage& nv21, int x, int y, int c
     for (int i = 0; i < count; ++i) map[3 * i] = map[3 * i + 1] = map[3 * i + 2] = gains[i];
 }
 
-// ---- applying
-
-// Between the two map pixels around a pixel's middle.
-struct Place {
-    int first, second;
-    float share;  // of the second
-
-    static Place of(int at, int size, int mapSize) {
-        const float middle = std::clamp((at + 0.5f) * mapSize / size - 0.5f, 0.f, mapSize - 1.f);
-        const int first = static_cast<int>(middle);
-        return {first, std::min(first + 1, mapSize - 1), middle - first};
-    }
-    float between(float a, float b) const { return a + (b - a) * share; }
-};
-
-// What a map value does to the light, on a screen with so much headroom.
-Curve<float, 1023> gainCurve(const UhdrMetadata& metadata, float maxBoost) {
-    const double from = std::log2(metadata.hdrCapacityMin), to = std::log2(metadata.hdrCapacityMax);
-    const double weight = to > from ? std::clamp((std::log2(maxBoost) - from) / (to - from), 0., 1.) : 1;
-    const double least = std::log2(metadata.minContentBoost), most = std::log2(metadata.maxContentBoost);
-    return Curve<float, 1023>(
-        [&](double value) { return std::exp2(weight * (least + (most - least) * std::pow(value, metadata.gamma))); });
-}
-
 }  // namespace
 
 UhdrMetadata metadataOfMadeMaps() { return {"1.0", kPeak, 1, 1, 0, 0, 1, kPeak, kPeak}; }
@@ -164,36 +128,6 @@ void makeGainMap(const UhdrImage& p010, const UhdrImage& nv21, uint8_t* map) {
             for (int i = 0; i < whole; i += kChunk)
                 makeChunk(p010, nv21, i * kBlock, y, std::min(kChunk, whole - i), out + 3 * i);
             if (whole < mapWidth) makeChunk(p010, nv21, width - kBlock, y, 1, out + 3 * whole);
-        }
-    });
-}
-
-void applyGainMap(const UhdrImage& nv21, const UhdrImage& rgbaMap, const UhdrMetadata& metadata, float maxBoost,
-                  uint32_t* out) {
-    const int width = nv21.width, height = nv21.height, mapWidth = rgbaMap.width, mapHeight = rgbaMap.height;
-    const auto gain = std::make_unique<Curve<float, 1023>>(gainCurve(metadata, maxBoost));
-    const auto signal = std::make_unique<HlgSignal>();
-    std::vector<Place> columns;
-    for (int x = 0; x < width; ++x) columns.push_back(Place::of(x, width, mapWidth));
-
-    inStrips(height, threads(), [&](int begin, int end) {
-        for (int y = begin; y < end; ++y) {
-            const uint8_t* const luma = rowOf<uint8_t>(nv21.data, nv21.lumaStride, width, y);
-            const uint8_t* const chroma = rowOf<uint8_t>(nv21.chromaData, nv21.chromaStride, (width + 1) & ~1, y / 2);
-            const Place row = Place::of(y, height, mapHeight);
-            const uint8_t* const upper = rowOf<uint8_t>(rgbaMap.data, 4 * rgbaMap.lumaStride, 4 * mapWidth, row.first);
-            const uint8_t* const lower = rowOf<uint8_t>(rgbaMap.data, 4 * rgbaMap.lumaStride, 4 * mapWidth, row.second);
-            for (int x = 0; x < width; ++x) {
-                const uint8_t* const pair = chroma + x / 2 * 2;
-                const Rgb colour = colourOf(luma[x] / 255.f, (pair[1] - 128) / 255.f, (pair[0] - 128) / 255.f);
-                const auto lit = [&, column = columns[x]](float sdr, int channel) {
-                    const int a = 4 * column.first + channel, b = 4 * column.second + channel;
-                    const float value =
-                        row.between(column.between(upper[a], upper[b]), column.between(lower[a], lower[b]));
-                    return (kLightOfSdr(sdr) + metadata.offsetSdr) * (*gain)(value / 255) - metadata.offsetHdr;
-                };
-                out[size_t(width) * y + x] = (*signal)({lit(colour.red, 0), lit(colour.green, 1), lit(colour.blue, 2)});
-            }
         }
     });
 }
