@@ -39,6 +39,7 @@ template <class... Tag>
 std::vector<int32_t> intsOf(const camera_metadata* metadata, const Tag&... tag) {
     size_t count = 0;
     VYNMetadata::getMetadata(metadata, tag..., nullptr, &count);
+    if (count == 0) return {};
     std::vector<int32_t> values(count);
     values.resize(VYNMetadata::getRecord(metadata, tag..., values.data(), count * sizeof(int32_t)) / sizeof(int32_t));
     return values;

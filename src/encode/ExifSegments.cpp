@@ -16,14 +16,15 @@ namespace {
 
 constexpr int kExifMarker = JPEG_APP0 + 1, kDebugMarker = JPEG_APP0 + 4;
 
-// One directory of EXIF data. A tag that it already has gets the new value.
+// One directory of EXIF data. A tag that it already has gets the new value, unless that is unknown: an empty text or a
+// fraction of nothing.
 class Directory {
 public:
     Directory(ExifData* data, ExifIfd ifd) : mData(data), mIfd(ifd), mOrder(exif_data_get_byte_order(data)) {}
 
     bool has(ExifTag tag) const { return exif_content_get_entry(mData->ifd[mIfd], tag); }
     void text(ExifTag tag, const std::string& value) const {
-        bytes(tag, value.c_str(), value.size() + 1, EXIF_FORMAT_ASCII);
+        if (!value.empty()) bytes(tag, value.c_str(), value.size() + 1, EXIF_FORMAT_ASCII);
     }
     ExifEntry* bytes(ExifTag tag, const void* value, size_t size, ExifFormat format = EXIF_FORMAT_UNDEFINED) const {
         ExifEntry* entry = exif_create_entry(mData, mIfd, tag, size, format);
@@ -36,7 +37,9 @@ public:
     void longNumber(ExifTag tag, uint32_t value) const {
         exif_set_long(exif_create_entry(mData, mIfd, tag, 1, EXIF_FORMAT_LONG)->data, mOrder, value);
     }
-    void fraction(ExifTag tag, const exif_rational_t& value) const { fractions(tag, &value, 1); }
+    void fraction(ExifTag tag, const exif_rational_t& value) const {
+        if (value.denominator != 0) fractions(tag, &value, 1);
+    }
     void fractions(ExifTag tag, const exif_rational_t* values, unsigned count) const {
         ExifEntry* entry = exif_create_entry(mData, mIfd, tag, count, EXIF_FORMAT_RATIONAL);
         for (unsigned i = 0; i < count; ++i)
@@ -44,6 +47,7 @@ public:
                               {static_cast<ExifLong>(values[i].numerator), values[i].denominator});
     }
     void signedFraction(ExifTag tag, const exif_rational_t& value) const {
+        if (value.denominator == 0) return;
         exif_set_srational(exif_create_entry(mData, mIfd, tag, 1, EXIF_FORMAT_SRATIONAL)->data, mOrder,
                            {value.numerator, static_cast<ExifSLong>(value.denominator)});
     }
@@ -94,18 +98,16 @@ void writeCaptureTags(const Directory& capture, const VYNExifData& exif) {
     capture.bytes(EXIF_TAG_FLASH_PIX_VERSION, exif.flashpixVersion, 4);
     VYN_LOGI(SW_JPEG, "exif_color_space: %d", exif.exif_color_space);
     capture.number(EXIF_TAG_COLOR_SPACE, exif.exif_color_space);
-    capture.number(EXIF_TAG_SENSING_METHOD, exif.exif_sensing_method);
-    capture.bytes(EXIF_TAG_SCENE_TYPE, &exif.exif_scene_type, 1);
+    if (exif.exif_sensing_method != 0) capture.number(EXIF_TAG_SENSING_METHOD, exif.exif_sensing_method);
+    if (exif.exif_scene_type != 0) capture.bytes(EXIF_TAG_SCENE_TYPE, &exif.exif_scene_type, 1);
     capture.number(EXIF_TAG_EXPOSURE_MODE, exif.exif_exposure_mode);
     capture.number(EXIF_TAG_FOCAL_LENGTH_IN_35MM_FILM, exif.exif_focal_length_35mm);
     capture.number(EXIF_TAG_SCENE_CAPTURE_TYPE, exif.sceneCaptureType);
 
     const auto zoom = [&exif](const char* key) { return VYNParamsHolder::get(exif.extraParams, key, 0); };
-    const exif_rational_t ratio{zoom("exif_digital_zoom_ratio_numerator"),
-                                static_cast<uint32_t>(zoom("exif_digital_zoom_ratio_denominator"))};
-    if (ratio.denominator != 0) capture.fraction(EXIF_TAG_DIGITAL_ZOOM_RATIO, ratio);
-    const std::string lens = VYNParamsHolder::get(exif.extraParams, "exif_lens_model");
-    if (!lens.empty()) capture.text(EXIF_TAG_LENS_MODEL, lens);
+    capture.fraction(EXIF_TAG_DIGITAL_ZOOM_RATIO, {zoom("exif_digital_zoom_ratio_numerator"),
+                                                   static_cast<uint32_t>(zoom("exif_digital_zoom_ratio_denominator"))});
+    capture.text(EXIF_TAG_LENS_MODEL, VYNParamsHolder::get(exif.extraParams, "exif_lens_model"));
 }
 
 // libexif names the GPS tags by macros, since their numbers stand for other tags elsewhere.

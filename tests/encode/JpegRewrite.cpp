@@ -114,6 +114,13 @@ TEST_F(JpegRewrite, OnlyTheExifDataChanges) {
     }
 }
 
+TEST_F(JpegRewrite, WhatTheCaptureDoesNotKnowStays) {
+    standin::property("ro.product.model", nullptr);
+    put(joined(hardwareJpeg()));
+    rewriteExifDataInJpeg(&data, buffer);
+    EXPECT_EQ("other", textOf(*readExif(segmentsOf(result())), EXIF_IFD_0, EXIF_TAG_MODEL));
+}
+
 TEST_F(JpegRewrite, DebugDataFollowsTheFirstProfileOnce) {
     setDebugData(70'000);
     auto* const awb = static_cast<LocalAwbDebugData*>(VYN_MALLOC(sizeof(LocalAwbDebugData)));
