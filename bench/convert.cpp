@@ -1,5 +1,5 @@
 // Conversions of images of 12 megapixels. Wanted: a ratio of 1 at most beside libyuv, of 1.5 beside a copy. The colours
-// of bitmaps take 2 to 3 times as long as libyuv's, which are rounded more coarsely.
+// of bitmaps take 1.4 to 2 times as long as libyuv's, which are rounded more coarsely.
 
 #include "Beside.h"
 

@@ -2,14 +2,15 @@
 // frames, request the picture, and write it to a file when it comes.
 
 #include "Picture.h"
+#include "Shot.h"
 
 #include <pictral/PictralApi.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 
-#include <system/camera_metadata.h>
-
+#include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <future>
@@ -23,11 +24,14 @@ namespace {
 
 constexpr int kMostFrames = 24;
 constexpr char kUsage[] =
-    "pictral-capture [-o FILE] [photo.jpg ...]\n"
+    "pictral-capture [--hdr] [-o FILE] [photo.jpg ...]\n"
     "Makes one picture of a burst: of your photos of one scene, or else of 8 noisy frames of a drawn scene.\n"
+    "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
+    "more than white show its bright parts brighter.\n"
     "The picture is written to pictral-capture.jpg or to the given file.\n";
 
 struct Options {
+    bool isHdr = false;
     std::string output = "pictral-capture.jpg";
     std::vector<std::string> photos;
 };
@@ -38,6 +42,8 @@ std::optional<Options> readOptions(int count, char** arguments) {
         const std::string argument = arguments[i];
         if (argument == "-o" && i + 1 < count)
             options.output = arguments[++i];
+        else if (argument == "--hdr")
+            options.isHdr = true;
         else if (argument.starts_with("-"))
             return std::nullopt;
         else
@@ -85,27 +91,16 @@ void onData(int type, const std::vector<callback_data_t>& results, void*, const 
 
 // ---- the burst
 
-// What the camera says about a frame.
-camera_metadata* describeFrame() {
-    const int32_t orientation = 0;
-    const uint8_t quality = 95;
-    camera_metadata* block = allocate_camera_metadata(2, 16);
-    add_camera_metadata_entry(block, ANDROID_JPEG_ORIENTATION, &orientation, 1);
-    add_camera_metadata_entry(block, ANDROID_JPEG_QUALITY, &quality, 1);
-    camera_metadata* copy = camVynMetadataCopy(block);
-    free_camera_metadata(block);
-    return copy;
-}
-
 // Hands in one frame. The library takes it over unless it refuses it.
-bool addFrame(AHardwareBuffer* buffer, int number, const KV& params, std::vector<image_info_t>& frames) {
+bool addFrame(AHardwareBuffer* buffer, const Shot& shot, int number, const KV& params,
+              std::vector<image_info_t>& frames) {
     if (!buffer) return false;
     constexpr int64_t kFrameTime = 33'000'000;  // ns
     image_info_t frame;
     frame.frameId = number;
     frame.timestamp = number * kFrameTime;
     frame.imageBuffer = buffer;
-    frame.logicMetadata = describeFrame();
+    frame.logicMetadata = describeFrame(shot);
     KV answer;
     if (camVynAddFrameBuff({frame}, params, {}, answer) == 0) {
         frames.push_back(frame);
@@ -116,11 +111,36 @@ bool addFrame(AHardwareBuffer* buffer, int number, const KV& params, std::vector
     return false;
 }
 
-bool addPhotos(const std::vector<std::string>& photos, const KV& params, std::vector<image_info_t>& frames) {
+struct Photo {
+    std::string path;
+    Shot shot;
+};
+
+// A bracket begins with its usual exposure, the one in the middle.
+std::vector<Photo> listPhotos(const Options& options) {
+    std::vector<Photo> photos;
+    for (const std::string& path : options.photos) photos.push_back({path, readShot(path)});
+    if (!options.isHdr || photos.empty()) return photos;
+    const auto light = [](const Photo& photo) {
+        const Shot& shot = photo.shot;
+        return shot.aperture > 0 ? shot.exposureTime * double(shot.iso) / (shot.aperture * shot.aperture) : 0;
+    };
+    const auto middle = photos.begin() + (photos.size() - 1) / 2;
+    std::nth_element(photos.begin(), middle, photos.end(),
+                     [&](const Photo& a, const Photo& b) { return light(a) < light(b); });
+    std::iter_swap(photos.begin(), middle);
+    const double usual = light(photos.front());
+    for (Photo& photo : photos)
+        if (usual > 0 && light(photo) > 0)
+            photo.shot.compensation = static_cast<int32_t>(std::lround(6 * std::log2(light(photo) / usual)));
+    return photos;
+}
+
+bool addPhotos(const std::vector<Photo>& photos, const KV& params, std::vector<image_info_t>& frames) {
     int number = 0;
-    for (const std::string& path : photos) {
+    for (const Photo& photo : photos) {
         printf("Photo %d of %zu\n", ++number, photos.size());
-        if (!addFrame(expose(readPhoto(path), {}), number, params, frames)) return false;
+        if (!addFrame(expose(readPhoto(photo.path), {}), photo.shot, number, params, frames)) return false;
     }
     return true;
 }
@@ -136,34 +156,58 @@ constexpr struct {
              {-2.6f, -6.4f, -0.001f},
              {1.3f, 3.7f, 0.0002f},
              {-4.1f, 5.2f, -0.0003f}};
+// In sixths, as a camera would choose them for a scene with bright parts.
+constexpr int kBracket[std::size(kHand)] = {0, 0, 0, -12, -12, -12, 12, 12};
 
-bool addSceneFrames(const KV& params, std::vector<image_info_t>& frames) {
+Shot sceneShot() {
+    Shot shot = shotNow();
+    shot.exposureTime = 20'000'000;
+    shot.iso = 800;
+    shot.aperture = 1.8f;
+    shot.focalLength = 5.6f;
+    shot.place = {51.4779, -0.0015, 46};
+    return shot;
+}
+
+bool addSceneFrames(Shot shot, bool isHdr, const KV& params, std::vector<image_info_t>& frames) {
     puts("Drawing the scene");
     const Picture scene = drawScene(8000, 6000);  // finer than the camera sees it
+    const int64_t usualTime = shot.exposureTime;
     uint32_t number = 0;
     for (const auto& [x, y, turn] : kHand) {
+        shot.compensation = isHdr ? kBracket[number] : 0;
+        const float light = std::exp2(shot.compensation / 6.f);
+        shot.exposureTime = static_cast<int64_t>(light * usualTime);
         printf("Frame %u of %zu\n", ++number, std::size(kHand));
-        AHardwareBuffer* frame = expose(scene, {.scale = 2, .x = x, .y = y, .turn = turn, .noise = number});
-        if (!addFrame(frame, static_cast<int>(number), params, frames)) return false;
+        AHardwareBuffer* frame =
+            expose(scene, {.light = light, .scale = 2, .x = x, .y = y, .turn = turn, .noise = number});
+        if (!addFrame(frame, shot, static_cast<int>(number), params, frames)) return false;
     }
     return true;
 }
 
 // Without a picture when the library refuses something.
 Result takeBurst(const Options& options) {
-    const size_t count = options.photos.empty() ? std::size(kHand) : options.photos.size();
+    const std::vector<Photo> photos = listPhotos(options);
+    const size_t count = photos.empty() ? std::size(kHand) : photos.size();
+    const Shot shot = photos.empty() ? sceneShot() : photos.front().shot;
+    const std::string merge = options.isHdr ? "vyn_algo_hdr" : "vyn_algo_mfll";
     // One list for every call of a capture; the next capture would have another identity.
     KV params{{"identity", "1"},
               {"capture_mode", "common"},
               {"camera_id", "0"},
               {"logic_camera_id", "0"},
               {"package_name", "com.example.capture"},
-              {"capture_algo_list", "vyn_algo_mfll,vyn_algo_lpnr,vyn_algo_ai_deblur"},
+              {"capture_algo_list", merge + ",vyn_algo_lpnr,vyn_algo_ai_deblur"},
+              {"picture_date_time", std::to_string(shot.time)},
+              {"picture_offset_time", shot.offset},
               {"capture_request_num", std::to_string(count)}};
-    camVynInit(nullptr, params, {}, nullptr);
+    camera_metadata* camera = describeCamera();
+    camVynInit(nullptr, params, {}, camera);
+    VYN_FREE(camera);
     if (camVynStartCapture(params) != 0) return {};
     std::vector<image_info_t> frames;
-    if (!(options.photos.empty() ? addSceneFrames(params, frames) : addPhotos(options.photos, params, frames)))
+    if (!(photos.empty() ? addSceneFrames(shot, options.isHdr, params, frames) : addPhotos(photos, params, frames)))
         return {};
     KV answer;
     if (camVynProcessImages(frames, params, {}, answer) != 0) return {};

@@ -21,11 +21,12 @@ Colour sample(const Picture& picture, float x, float y) {
     x = std::clamp(x - 0.5f, 0.f, picture.width - 1.001f);
     y = std::clamp(y - 0.5f, 0.f, picture.height - 1.001f);
     const int left = static_cast<int>(x), top = static_cast<int>(y);
-    const uint8_t *above = picture.at(left, top), *below = picture.at(left, top + 1);
+    const uint16_t *above = picture.at(left, top), *below = picture.at(left, top + 1);
     Colour colour;
     for (int i = 0; i < 3; ++i)
         colour[i] = std::lerp(std::lerp(float(above[i]), float(above[i + 3]), x - left),
-                              std::lerp(float(below[i]), float(below[i + 3]), x - left), y - top);
+                              std::lerp(float(below[i]), float(below[i + 3]), x - left), y - top) /
+                    Picture::kUnit;
     return colour;
 }
 
@@ -73,6 +74,7 @@ AHardwareBuffer* expose(const Picture& picture, const Exposure& exposure) {
     const VynBufferPlane &luma = lock.planes.planes[0], &chroma = lock.planes.planes[1];
 
     const float cosine = std::cos(exposure.turn), sine = std::sin(exposure.turn);
+    const float brightness = std::pow(exposure.light, 1 / 2.2f);
     const auto colourAt = [&](int column, int row) {
         const float x = column + 0.5f - width / 2.f, y = row + 0.5f - height / 2.f;
         return sample(picture, exposure.scale * (width / 2.f + exposure.x + cosine * x - sine * y),
@@ -86,7 +88,9 @@ AHardwareBuffer* expose(const Picture& picture, const Exposure& exposure) {
             for (int i = 0; i < 4; ++i) {
                 const int column = x + i % 2, row = 2 * pair + i / 2;
                 Colour colour = colourAt(column, row);
+                for (float& value : colour) value *= brightness;
                 if (exposure.noise) grain.addTo(colour);
+                for (float& value : colour) value = std::min(value, 255.f);
                 const float light = 0.299f * colour[0] + 0.587f * colour[1] + 0.114f * colour[2];
                 luma.data[size_t(row) * luma.rowStride + column] = toByte(light);
                 red += (colour[0] - light) / 4;

@@ -10,21 +10,25 @@
 struct AHardwareBuffer;
 
 struct Picture {
+    static constexpr int kUnit =
+        64;  // samples count in parts of those of a JPEG: 255 units are white, more is brighter
+
     int width = 0, height = 0;
-    std::vector<uint8_t> samples;  // red, green and blue of each pixel
+    std::vector<uint16_t> samples;  // red, green and blue of each pixel
 
     Picture(int width, int height) : width(width), height(height), samples(size_t(3) * width * height) {}
-    uint8_t* at(int x, int y) { return &samples[3 * (size_t(y) * width + x)]; }
-    const uint8_t* at(int x, int y) const { return &samples[3 * (size_t(y) * width + x)]; }
+    uint16_t* at(int x, int y) { return &samples[3 * (size_t(y) * width + x)]; }
+    const uint16_t* at(int x, int y) const { return &samples[3 * (size_t(y) * width + x)]; }
 };
 
-// Fine lines, text, smooth gradients and flat patches; always the same.
+// Fine lines, text, smooth gradients and flat patches, a sun and a lamp; always the same.
 Picture drawScene(int width, int height);
-// Upright, whatever way the camera was held. Ends the program with a message when the file is no JPEG.
+// As the sensor saw it, whatever way the camera was held. Ends the program with a message when the file is no JPEG.
 Picture readPhoto(const std::string& path);
 
 // How a frame differs from what is in front of the camera.
 struct Exposure {
+    float light = 1;               // as a multiple of the usual
     float scale = 1;               // pixels of the picture for one of the frame
     float x = 0, y = 0, turn = 0;  // where the hand has moved the camera: pixels, radians
     uint32_t noise = 0;            // another number, other noise; 0: none

@@ -38,8 +38,19 @@ bool isInk(std::string_view text, float column, float row) {
 // The parts of the scene, each in coordinates of its own from 0 to 1.
 
 Colour sky(float x, float y) {
+    constexpr Colour kSun{480, 455, 400};  // four times the light of white paper
     const Colour above = mix({40, 80, 150}, {110, 150, 205}, x);
-    return mix(above, {250, 205, 160}, y * y);
+    const float fromSun = std::hypot(4 * (x - 0.47f), 3 * (y - 0.56f));
+    const float glow = fromSun < 0.16f ? 1 : 0.5f * std::exp(-6 * (fromSun - 0.16f));
+    return mix(mix(above, {250, 205, 160}, y * y), kSun, glow);
+}
+
+// Its writing is brighter than paper, too: one exposure shows it or the rest of the scene.
+Colour lamp(float x, float y) {
+    constexpr Colour kGlass{470, 420, 330}, kWriting{320, 270, 170};
+    constexpr std::string_view kText = "OPEN";
+    constexpr float kDot = 1 / 27.f, kHeight = 0.45f;  // of the lamp, with its width as the unit
+    return isInk(kText, x / kDot - 2, (y * kHeight) / kDot - 2.5f) ? kWriting : kGlass;
 }
 
 Colour star(float x, float y) {
@@ -86,10 +97,8 @@ struct Part {
 
 Colour sceneAt(float x, float y) {
     constexpr Part kParts[] = {
-        {0.04f, 0.06f, 0.27f, 0.36f, star},
-        {0.36f, 0.06f, 0.27f, 0.36f, rings},
-        {0.68f, 0.06f, 0.28f, 0.56f, page},
-        {0.04f, 0.70f, 0.92f, 0.24f, patches},
+        {0.04f, 0.06f, 0.27f, 0.36f, star},    {0.36f, 0.06f, 0.27f, 0.36f, rings}, {0.68f, 0.06f, 0.28f, 0.56f, page},
+        {0.04f, 0.70f, 0.92f, 0.24f, patches}, {0.06f, 0.48f, 0.23f, 0.138f, lamp},
     };
     for (const Part& part : kParts) {
         const float inX = (x - part.left) / part.width, inY = (y - part.top) / part.height;
@@ -106,10 +115,10 @@ Picture drawScene(int width, int height) {
     forEachRow(height, [&](int y) {
         for (int x = 0; x < width; ++x) {
             const Colour colour = sceneAt((x + 0.5f) / width, (y + 0.5f) / height);
-            uint8_t* pixel = scene.at(x, y);
-            pixel[0] = static_cast<uint8_t>(colour.red);
-            pixel[1] = static_cast<uint8_t>(colour.green);
-            pixel[2] = static_cast<uint8_t>(colour.blue);
+            uint16_t* pixel = scene.at(x, y);
+            pixel[0] = static_cast<uint16_t>(Picture::kUnit * colour.red);
+            pixel[1] = static_cast<uint16_t>(Picture::kUnit * colour.green);
+            pixel[2] = static_cast<uint16_t>(Picture::kUnit * colour.blue);
         }
     });
     return scene;

@@ -3,6 +3,7 @@
 #include "algos/Develop.h"
 #include "algos/Filters.h"
 #include "algos/Fuse.h"
+#include "algos/GainMap.h"
 #include "algos/Images.h"
 #include "algos/Merge.h"
 #include "algos/Watermark.h"
@@ -15,6 +16,7 @@
 #include <system/camera_metadata.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <deque>
 #include <map>
@@ -95,13 +97,14 @@ public:
         mFrames.push_back(mImages.back().picture);
         return true;
     }
-    using Function = bool (*)(const std::vector<Picture>&, size_t, const Picture&, const Stop&);
-    int run(Function function, size_t base, AHardwareBuffer* baseImage, BufferRef& result) {
+    // function(frames, result, stop)
+    template <class F>
+    int run(F function, AHardwareBuffer* baseImage, BufferRef& result) {
         result = newImageLike(baseImage);
         const Image out(result.get(), kLockReadWrite);
         if (!out) return NO_MEMORY;
         const auto stop = [this] { return stoppedCaptures().contains(mIdentity); };
-        return function(mFrames, base, out.picture, stop) ? DONE : STOPPED;
+        return function(mFrames, out.picture, stop) ? DONE : STOPPED;
     }
 
 private:
@@ -123,7 +126,10 @@ int mergeSlots(const PictralData& record, const Slots& slots, BufferRef& result)
         ++count;
     }
     VYN_LOGI(ALGO_INTERFACE, "merge %zu of %zu frames, base %d", count, slots.size(), base);
-    if (count > 1) return work.run(merge, baseFrame, image, result);
+    const auto mergeAll = [&](const auto& frames, const Picture& out, const Stop& stop) {
+        return merge(frames, baseFrame, out, stop);
+    };
+    if (count > 1) return work.run(mergeAll, image, result);
     VYN_BUFFER_ACQUIRE(image);
     result.reset(image);
     return DONE;
@@ -142,10 +148,12 @@ int mergeAlike(PictralData& record) {
 
 // The frames of each exposure become one, and these then the picture, which is as bright as the usual exposure.
 int fuseAll(PictralData& record) {
+    constexpr float kSixths = 6;  // exposure values count in them
     std::map<int64_t, Slots> exposures;
     for (const int i : framesOf(record)) exposures[record.vynInputBuff[i].evValue].push_back(i);
     if (exposures.empty()) return NO_PICTURE;
     std::vector<BufferRef> images;
+    std::vector<float> light;  // that each image got, as a multiple of the usual exposure's
     Work work(record.identity);
     size_t base = 0;
     int64_t nearest = INT64_MAX;
@@ -156,12 +164,18 @@ int fuseAll(PictralData& record) {
         }
         if (const int status = mergeSlots(record, slots, images.emplace_back()); status != DONE) return status;
         if (!work.add(images.back().get())) return NO_PICTURE;
+        light.push_back(std::exp2(ev / kSixths));
     }
     BufferRef result;
     if (images.size() == 1) {
         result = std::move(images[0]);
-    } else if (const int status = work.run(fuse, base, images[base].get(), result); status != DONE) {
-        return status;
+    } else {
+        FloatImage gains;
+        const auto fuseImages = [&](const auto& frames, const Picture& out, const Stop& stop) {
+            return fuse(frames, light, base, out, gains, stop);
+        };
+        if (const int status = work.run(fuseImages, images[base].get(), result); status != DONE) return status;
+        addGainMap(record, gains);
     }
     replaceImage(record.vynInputBuff[0], std::move(result));
     return DONE;
@@ -262,6 +276,10 @@ int scalePicture(PictralData* record) {
         if (!in) return NO_PICTURE;
         if (!out) return NO_MEMORY;
         if (android::VYNFormatConverter::scale(in.planes, out.planes, &part, false) != 0) return NO_PICTURE;
+    }
+    if (isPart) {
+        const float wide = desc.width, high = desc.height;
+        cropGainMap(*record, left / wide, top / high, right / wide, bottom / high);
     }
     replaceImage(slot, std::move(scaled));
     return DONE;

@@ -7,12 +7,16 @@ namespace algos {
 
 namespace {
 
-// NV21, NV12, grey, and the two with ten bits.
+// NV21, in which red comes before blue, NV12, grey, and the two with ten bits.
+constexpr uint32_t kNv21 = 17;
 constexpr struct {
     uint32_t number;
     Plane::Kind kind;
-} kFormats[] = {
-    {17, Plane::BYTES}, {35, Plane::BYTES}, {0x20203859, Plane::BYTES}, {54, Plane::WORDS}, {0x7FA30C0A, Plane::WORDS}};
+} kFormats[] = {{kNv21, Plane::BYTES},
+                {35, Plane::BYTES},
+                {0x20203859, Plane::BYTES},
+                {54, Plane::WORDS},
+                {0x7FA30C0A, Plane::WORDS}};
 
 }  // namespace
 
@@ -28,7 +32,7 @@ Image::Image(AHardwareBuffer* buffer, uint64_t usage) : mLock(buffer, usage) {
     picture.count = 1;
     if (planes.planeCount < 2) return;
     for (int i = 0; i < 2; ++i)
-        picture.planes[1 + i] = {planes.planes[1].data + i * sample,
+        picture.planes[1 + i] = {planes.planes[1].data + (planes.format == kNv21 ? i : 1 - i) * sample,
                                  (width + 1) / 2,
                                  (height + 1) / 2,
                                  planes.planes[1].rowStride,

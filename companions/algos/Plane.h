@@ -24,7 +24,7 @@ struct Plane {
     }
 };
 
-// Luma, and two chroma channels of half its size unless the picture is grey.
+// Luma, and unless the picture is grey two chroma channels of half its size: red and blue.
 struct Picture {
     Plane planes[3];
     int count = 0;

@@ -16,14 +16,13 @@ namespace algos {
 
 namespace {
 
-// Luma, two chroma channels in the picture's order, and how much they cover. The first three are multiplied by the
-// last.
+// Luma, two chroma channels, and how much they cover. The first three are multiplied by the last.
 using Ink = std::array<float, 4>;
 
 // An element in its own size.
 class Element {
 public:
-    explicit Element(const slogan_info_t& info, bool isNv12) : mWidth(info.sloganWidth), mHeight(info.sloganHeight) {
+    explicit Element(const slogan_info_t& info) : mWidth(info.sloganWidth), mHeight(info.sloganHeight) {
         if (info.refWidth <= 0 || mWidth <= 0 || mHeight <= 0) return;
         const auto* bitmap = reinterpret_cast<const uint8_t*>(
             android::VYNParamsHolder::get<uintptr_t>(info.reserveValue, "waterwarkbmpobj"));
@@ -34,7 +33,6 @@ public:
             for (int x = 0; x < mWidth; ++x) {
                 Ink& ink = mInks[size_t(y) * mWidth + x];
                 ink = planes ? fromPlanes(planes, x, y) : fromBitmap(bitmap + 4 * (size_t(y) * mWidth + x));
-                if (isNv12) std::swap(ink[1], ink[2]);
             }
     }
     bool isEmpty() const { return mInks.empty(); }
@@ -136,17 +134,14 @@ int border(const slogan_info_t& info, const char* key) {
 }  // namespace
 
 int draw(PictralData& record) {
-    constexpr uint32_t kNv21 = 17;
     const Image image(record.vynInputBuff[0].imageBuffer, kLockReadWrite);
     if (!image) return NO_PICTURE;
-    VynBufferDesc desc;
-    camVynBufferDesc(record.vynInputBuff[0].imageBuffer, &desc);
     const int orientation =
         android::VYNMetadata::getValue<int32_t>(record.logicMetadata[0], ANDROID_JPEG_ORIENTATION, 0);
     const Plane& luma = image.picture.planes[0];
     const Upright upright{static_cast<float>(luma.width), static_cast<float>(luma.height), orientation / 90 & 3};
     for (const slogan_info_t& info : record.sloganInfo.sloganInfos) {
-        const Element element(info, desc.format != kNv21);
+        const Element element(info);
         if (element.isEmpty()) continue;
         const float scale = upright.shownWidth() / static_cast<float>(info.refWidth);
         const float left = border(info, "watermark_border_x") * scale;

@@ -314,6 +314,16 @@ PICTRAL_COMPANION_API int getIPUAlgoWrapperList(std::vector<IPUAlgoInterfaceFunc
     return static_cast<int>(entries->size());
 }
 
+PICTRAL_COMPANION_API void ipuHdrConvertRegister(std::shared_ptr<VYNParamsHolder>) {
+    control().note("hdrConvert.register");
+}
+PICTRAL_COMPANION_API void ipuHdrConvertUnregister(std::shared_ptr<VYNParamsHolder>) {
+    control().note("hdrConvert.unregister");
+}
+PICTRAL_COMPANION_API int ipuHdrConvertProcess(std::shared_ptr<VYNParamsHolder> params, void*& image) {
+    return control().convertHdr ? control().convertHdr(*params, image) : -1;
+}
+
 PICTRAL_COMPANION_API void InitItfLogInfoFunc() { control().note("initLog"); }
 PICTRAL_COMPANION_API AlgoClient* createClient(int captureMode) {
     control().note("client.create " + std::to_string(captureMode));

@@ -117,9 +117,6 @@ private:
     }
     uint32_t userCount(AlgoType type) const { return type < kAlgoTypeCount ? m_initFlag[type] : 0; }
     uint32_t ispUsers();
-    // Moves the samples of a 10-bit image to the high bits, where encoders want them, or to the low ones, where
-    // algorithms do. False for other images.
-    static bool alignSamples(AHardwareBuffer* image, bool high);
     int processWith(PictralData* data, const uint32_t* counts);
     void postProcess(PictralData* data);
 

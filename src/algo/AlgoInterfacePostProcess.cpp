@@ -10,6 +10,7 @@
 #include "encode/JpegCodec.h"
 #include "encode/JpegExif.h"
 #include "encode/SideImages.h"
+#include "image/AlignSamples.h"
 #include "model/ExtensionBlocks.h"
 #include "offline/HwSteps.h"
 #include "overlay/VYNDrawAlgoText.h"
@@ -352,7 +353,10 @@ void AlgoInterface::postProcess(PictralData* record) {
 void AlgoInterface::callbackMultiOutputDataProcess(PictralData* data) {
     const IspUser codecs(*this, *data);
     for (uint32_t i = 0; i < std::min<uint32_t>(data->outputCount, kMaxInputFrames); ++i) {
-        if (i > 0) data->vynInputBuff[0].imageBuffer = std::exchange(data->vynInputBuff[i].imageBuffer, nullptr);
+        if (i > 0) {
+            data->vynInputBuff[0].imageBuffer = std::exchange(data->vynInputBuff[i].imageBuffer, nullptr);
+            alignSamples(data->vynInputBuff[0].imageBuffer, true);
+        }
         Delivery delivery(*this, *data);
         callback_data_t& result = delivery.result;
         addCodecEntries(*data, delivery.encodeJpeg());

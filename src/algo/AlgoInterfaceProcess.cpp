@@ -8,12 +8,12 @@
 #include "base/VYNTimer.h"
 #include "debug/VYNDump.h"
 #include "encode/JpegCodec.h"
+#include "image/AlignSamples.h"
 #include "offline/HwSteps.h"
 #include "overlay/VYNDrawAlgoText.h"
 
 #include <pictral/AlgoInterface.h>
 #include <pictral/VYNCoreLog.h>
-#include <pictral/VYNFormatConverter.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 
@@ -41,16 +41,6 @@ bool isNightAlgo(AlgoType type) {
 void addTime(const std::string& name, const std::string& ms) { gReserveValue.push_back({"cb_timer_" + name, ms}); }
 
 }  // namespace
-
-bool AlgoInterface::alignSamples(AHardwareBuffer* image, bool high) {
-    const PlaneLock lock(image, kLockReadWrite);
-    if (!lock || !is10Bit(lock.planes.format)) return false;
-    const VynBufferPlane& luma = lock.planes.planes[0];
-    auto* const samples = reinterpret_cast<uint16_t*>(luma.data);
-    const auto align = high ? VYNFormatConverter::p010LSB2MSB : VYNFormatConverter::p010MSB2LSB;
-    align(samples, samples, lock.planes.width, lock.planes.height, luma.rowStride, luma.scanline);
-    return true;
-}
 
 // One capture on its way through its algorithms.
 struct AlgoInterface::ProcessPass {

@@ -147,7 +147,7 @@ void ExifFields::fill() {
     fillAperture();
     fillFlash();
     fillExposureProgram();
-    setText(exif.exifVersion, "0220");
+    setText(exif.exifVersion, "0231");                  // the first one with a time offset
     memcpy(exif.componentsConfiguration, "\1\2\3", 4);  // Y, Cb, Cr
     fillMetering();
     fillMakerNote(exif.makerNote, sizeof(exif.makerNote), &data);

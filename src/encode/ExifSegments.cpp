@@ -98,8 +98,8 @@ void writeCaptureTags(const Directory& capture, const VYNExifData& exif) {
     capture.bytes(EXIF_TAG_FLASH_PIX_VERSION, exif.flashpixVersion, 4);
     VYN_LOGI(SW_JPEG, "exif_color_space: %d", exif.exif_color_space);
     capture.number(EXIF_TAG_COLOR_SPACE, exif.exif_color_space);
-    capture.number(EXIF_TAG_SENSING_METHOD, exif.exif_sensing_method);
-    capture.bytes(EXIF_TAG_SCENE_TYPE, &exif.exif_scene_type, 1);
+    if (exif.exif_sensing_method != 0) capture.number(EXIF_TAG_SENSING_METHOD, exif.exif_sensing_method);
+    if (exif.exif_scene_type != 0) capture.bytes(EXIF_TAG_SCENE_TYPE, &exif.exif_scene_type, 1);
     capture.number(EXIF_TAG_EXPOSURE_MODE, exif.exif_exposure_mode);
     capture.number(EXIF_TAG_FOCAL_LENGTH_IN_35MM_FILM, exif.exif_focal_length_35mm);
     capture.number(EXIF_TAG_SCENE_CAPTURE_TYPE, exif.sceneCaptureType);

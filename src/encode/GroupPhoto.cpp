@@ -3,6 +3,7 @@
 #include "base/VYNProperties.h"
 #include "encode/EncodeDump.h"
 #include "encode/JpegCodec.h"
+#include "image/AlignSamples.h"
 #include "offline/HwSteps.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -107,7 +108,10 @@ int jpegCodecGroupProcess(PictralData* data) {
     void* buffer = nullptr;
     bool done = true;
     for (int i = range.start; done && i < range.end; ++i) {
-        done = jpegCodecProcess(data, &buffer, nullptr, i, JPEG_CALLER_GROUP, kQuality, mirror) == 0;
+        {
+            const HighSamples samples(data->vynInputBuff[i].imageBuffer);
+            done = jpegCodecProcess(data, &buffer, nullptr, i, JPEG_CALLER_GROUP, kQuality, mirror) == 0;
+        }
         if (!done) {
             VYN_LOGE(ALGO_INTERFACE, "jpegCodecProcess failed");
             break;

@@ -9,9 +9,9 @@
 #include "encode/JpegExif.h"
 #include "encode/SoftJpeg.h"
 #include "encode/UltraHdr.h"
+#include "image/AlignSamples.h"
 
 #include <pictral/VYNCoreLog.h>
-#include <pictral/VYNFormatConverter.h>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -29,18 +29,11 @@ namespace {
 constexpr uint32_t kBlob = 33;
 constexpr int kEncodeHeif = 18;  // message to the client
 
-// The client and its encoder want the samples high.
-void raiseSamples(const VynBufferPlanes& image) {
-    const VynBufferPlane& luma = image.planes[0];
-    auto* const samples = reinterpret_cast<uint16_t*>(luma.data);
-    VYNFormatConverter::p010LSB2MSB(samples, samples, image.width, image.height, luma.rowStride, luma.scanline);
-}
-
 void copyWatermarkImage(WatermarkCaptureImage& watermark) {
-    const PlaneLock lock(watermark.image, kLockReadWrite);
+    const HighSamples samples(watermark.image);
+    const PlaneLock lock(watermark.image, kLockRead);
     const VynBufferPlanes& image = lock.planes;
     if (!lock) return;
-    raiseSamples(image);
     setStream(watermark.encoded, {});
     auto* const copy = static_cast<uint8_t*>(VYN_MALLOC(image.size));
     if (!copy) return;
@@ -130,21 +123,17 @@ public:
     int fd = -1;
 };
 
-bool requestHeif(VYNDataCallback callback, AHardwareBuffer* image, bool isOverlay, int fd) {
+void requestHeif(VYNDataCallback callback, AHardwareBuffer* image, bool isOverlay, int fd) {
+    const HighSamples samples(image);
+    VynBufferDesc desc;
+    camVynBufferDesc(image, &desc);
+    VYN_LOGI(LOGIC, "input yuv buffer: %p, size: (%d, %d), fd: %d", image, desc.width, desc.height, fd);
     std::vector<callback_data_t> request(1);
-    {
-        const PlaneLock lock(image, kLockReadWrite);
-        if (!lock) return false;
-        raiseSamples(lock.planes);
-        VYN_LOGI(LOGIC, "input yuv buffer: %p, size: (%d, %d), fd: %d", image, lock.planes.width, lock.planes.height,
-                 fd);
-    }
     request[0].image.imageBuffer = image;
     request[0].heifInfo.fd = fd;
     request[0].params.push_back(
         {"heic_src_buf_type", isOverlay ? "heic_src_buf_type_overlay" : "heic_src_buf_type_capture"});
     callback(kEncodeHeif, request, nullptr, {});
-    return true;
 }
 
 }  // namespace
@@ -182,7 +171,8 @@ int heifCodecProcess(PictralData* data, void* yuvBuffer, void*& heifData, bool i
         return 0;
     }
     const OverlayFile file;
-    if (file.fd < 0 || !requestHeif(callback, static_cast<AHardwareBuffer*>(yuvBuffer), isOverlay, file.fd)) return 0;
+    if (file.fd < 0) return 0;
+    requestHeif(callback, static_cast<AHardwareBuffer*>(yuvBuffer), isOverlay, file.fd);
     const int64_t size = file.size();
     if (size < 1 || size > INT32_MAX) {
         VYN_LOGE(LOGIC, "read overlay heic file failed!");

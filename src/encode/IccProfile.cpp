@@ -112,7 +112,6 @@ int writeICCProfile(jpeg_compress_struct* cinfo, VYNIccData* profile) {
     return 0;
 }
 
-// The three planes of an NV12 image, whose rows are extraColumns longer than the picture.
 unsigned char* nv12_to_rgb(unsigned char* dst, const unsigned char* src, int width, int height, int extraRows,
                            int extraColumns) {
     const ptrdiff_t stride = ptrdiff_t{width} + extraColumns;

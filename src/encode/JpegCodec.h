@@ -29,9 +29,6 @@ int parseJpegRealOrientation(PictralData* data);
 }  // namespace android
 using android::gCodecBuffer;
 using android::getOrientationFromExif;
-using android::gGainMapEncodingBuffer;
-using android::gHWB2yInit;
-using android::gHWJpegInit;
 using android::isHWJpegCodec;
 using android::JpegCallerType;
 using android::jpegCodecProcess;

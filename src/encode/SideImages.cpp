@@ -6,6 +6,7 @@
 #include "encode/JpegCodec.h"
 #include "encode/JpegExif.h"
 #include "encode/SoftJpeg.h"
+#include "image/AlignSamples.h"
 #include "offline/HwSteps.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -47,6 +48,7 @@ VynColorSpace inputColorSpace(const PictralData& data) {
 }
 
 void encodeStream(AHardwareBuffer* image, VYNData& field, int quality, VynColorSpace colorSpace) {
+    const HighSamples samples(image);
     VYNData stream;
     swJpegEncode(image, &stream, quality, colorSpace);
     setStream(field, stream);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <pictral/JpegCodecState.h>
 #include <pictral/PictralData.h>
 #include <pictral/VynBuffer.h>
 
@@ -27,7 +28,6 @@ void encodeSrcImageBuffer(PictralData* data, const JpegRequest& request);
 void encodeLinearMasks(PictralData& data);
 void encodeWatermarkImage(PictralData& data, const JpegRequest& request);
 void encodeWatermarkOverlay(PictralData& data, WatermarkOverlayElement& overlay);
-int jpegSrcCodec(PictralData* data);
 // All side images of a record, beside its main encode or after it; nothing when `run` is false. It touches neither
 // codecSize nor input slot 0, nor reads the request from the metadata, which the hardware encoder changes meanwhile.
 int paralswEncoder(PictralData* data, const JpegRequest& request, bool run);
@@ -37,9 +37,6 @@ int heifCodecProcess(PictralData* data, void** out, VYNExifData& exif, VYNHeifIn
 // Has the client encode one 10-bit image; the length of the traced block in heifData, 0 on any failure.
 int heifCodecProcess(PictralData* data, void* yuvBuffer, void*& heifData, bool isOverlay);
 
-// The group-photo pack of a record: one JPEG for each frame of its range.
-int jpegCodecGroupProcess(PictralData* data);
-int rtojGroupProcess(PictralData* data);
 void dumpGroupJpeg(PictralData* data, void** jpegBuffer, long long frameId);
 
 // Hands the client a small copy of input slot 0 before the capture is encoded.
@@ -53,11 +50,8 @@ using android::encodeWatermarkImage;
 using android::encodeWatermarkOverlay;
 using android::generateQuickView;
 using android::heifCodecProcess;
-using android::jpegCodecGroupProcess;
 using android::JpegRequest;
-using android::jpegSrcCodec;
 using android::paralswEncoder;
-using android::rtojGroupProcess;
 using android::setStream;
 using android::swJpegEncode;
 using android::swJpegEncodeGray;

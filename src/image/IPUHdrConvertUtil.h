@@ -9,7 +9,7 @@
 namespace android {
 
 // The companion library's conversion of images with a gain map, registered while somebody uses it.
-class IPUHdrConvertUtil {
+class PICTRAL_API IPUHdrConvertUtil {
 public:
     IPUHdrConvertUtil(VYNNotifyCallback unused1, VYNDataCallback unused2, void* libHandle);
     void init(std::shared_ptr<VYNParamsHolder> params);

@@ -9,17 +9,9 @@
 namespace android {
 namespace {
 
-constexpr uint32_t kTenBitBitmap = 0x8059;
-
+using jov::bitmapOf;
 using jov::BitmapPixels;
-
-BitmapPixels pixelsOf(const buffer_info_t& bitmap) {
-    return bitmap.format == kTenBitBitmap ? BitmapPixels::Rgba10 : BitmapPixels::Rgba;
-}
-
-jov::Bitmap bitmapOf(const buffer_info_t& bitmap, BitmapPixels pixels) {
-    return {bitmap.data, int32_t(bitmap.stride), pixels};
-}
+using jov::pixelsOf;
 
 uint32_t* wordsOf(const void* data) { return static_cast<uint32_t*>(const_cast<void*>(data)); }
 

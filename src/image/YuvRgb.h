@@ -23,6 +23,10 @@ struct Bitmap {
 
     uint8_t* row(int y) const { return static_cast<uint8_t*>(data) + y * stride; }
 };
+BitmapPixels pixelsOf(const android::buffer_info_t& bitmap);  // never Rgb
+inline Bitmap bitmapOf(const android::buffer_info_t& bitmap, BitmapPixels pixels) {
+    return {bitmap.data, int32_t(bitmap.stride), pixels};
+}
 
 // A semi-planar 4:2:0 image of 8-bit samples, or of 10-bit ones that stand low in 16-bit words.
 struct YuvImage {
@@ -47,6 +51,8 @@ struct YuvImage {
 // has 8 bits and the other 10, the lower two are dropped or 0.
 int rgbToYuv(Bitmap bitmap, YuvImage image);
 int yuvToRgb(YuvImage image, Bitmap bitmap);  // 8-bit to Rgba, 10-bit to Rgba10, both opaque
+// The even part of an image of any size; its last luma column and row repeat those before them. Strides must be given.
+int rgbToYuvWithEdges(Bitmap bitmap, YuvImage image);
 
 // The same in whole numbers and for any size: limited range with 8 bits, full range with 10. The chroma is that of the
 // upper left pixel of a block. Here rows are packed when a stride is too short for them, too.

@@ -24,6 +24,7 @@ std::string withoutBrackets(const std::string& list) {
 
 BufferRef bitmapToImage(const buffer_info_t& bitmap) {
     AHardwareBuffer* image = nullptr;
+    if (!bitmap.data) return nullptr;
     if (VYNMemTrace::HardwareBuff::allocate(bitmap.width, bitmap.height, kFormatNv21, &image, kWorkingUsage,
                                             __FILE_NAME__, __LINE__) != 0)
         return nullptr;

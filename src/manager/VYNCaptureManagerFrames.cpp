@@ -5,6 +5,7 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
+#include "image/AlignSamples.h"
 #include "model/VYNBufferManager.h"
 #include "overlay/VYNDrawAlgoText.h"
 #include "reference/select/VYNRefFrameSelector.h"
@@ -229,14 +230,7 @@ void VYNCaptureManager::closeCroppedImage(AHardwareBuffer* buffer) {
 
 // Cameras deliver 10-bit samples in the high bits, algorithms want them in the low ones.
 void VYNCaptureManager::covertMSB2LSB(uint32_t format, AHardwareBuffer* buffer) {
-    if (!is10Bit(format)) return;
-    const PlaneLock lock(buffer, kLockReadWrite);
-    if (!lock || !is10Bit(lock.planes.format)) return;
-    const VynBufferPlane& luma = lock.planes.planes[0];
-    auto* samples = reinterpret_cast<uint16_t*>(luma.data);
-    VYNFormatConverter::p010MSB2LSB(samples, samples, lock.planes.width, lock.planes.height, luma.rowStride,
-                                    luma.scanline);
-    VYN_LOGI(LOGIC, "convert 10bit MSB to LSB for pictral");
+    if (is10Bit(format) && alignSamples(buffer, false)) VYN_LOGI(LOGIC, "convert 10bit MSB to LSB for pictral");
 }
 
 bool VYNCaptureManager::needGetSharpness(PictralData* data) {

@@ -168,8 +168,8 @@ bool VYNCaptureManager::needCallAddFrame(PictralData* data) {
 
 int VYNCaptureManager::addFrameBuff(const KV& params, const std::vector<image_info_t>& images) {
     VYN_TRACE("VYNCaptureManager::addFrameBuff");
-    if (images.size() != 1) {
-        VYN_LOGE(LOGIC, "%zu images in a call, expected one", images.size());
+    if (images.size() != 1 || !images.front().imageBuffer) {
+        VYN_LOGE(LOGIC, "%zu images in a call, expected one with a buffer", images.size());
         return -1;
     }
     const image_info_t& image = images.front();

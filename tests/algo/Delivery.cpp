@@ -4,6 +4,7 @@
 #include "base/VYNErrorCode.h"
 #include "debug/VYNDump.h"
 #include "encode/JpegDecode.h"
+#include "image/AlignSamples.h"
 
 #include <pictral/VYNCaptureModeManager.h>
 
@@ -218,7 +219,8 @@ TEST_F(Delivery, AnotherApplicationsJpegIsOverwritten) {
 TEST_F(Delivery, EachOfSeveralPicturesHasItsResult) {
     const auto record = photo({{"ai_cut_enable", "1"}});
     record->vynInputBuff[1].imageBuffer = gray(64, 32, 17, 90);
-    record->vynInputBuff[2].imageBuffer = gray(32, 32, 35, 110);
+    record->vynInputBuff[2].imageBuffer = gray(32, 32, 54, 110);
+    alignSamples(record->vynInputBuff[2].imageBuffer, false);  // as the algorithms leave it
     record->outputCount = 3;
     process(*record);
     const auto results = messages(0);

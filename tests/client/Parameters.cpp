@@ -4,7 +4,7 @@
 
 #include <pictral/AppRequests.h>
 
-#include "base/RequestAction.h"
+#include "base/RequestActions.h"
 
 namespace {
 

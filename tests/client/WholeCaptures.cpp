@@ -1,9 +1,12 @@
 // Whole captures through the exported functions, and every way in which one can end.
 
+#include "base/VYNTimer.h"
 #include "base/VYNUtils.h"
 #include "client/CaptureClient.h"
+#include "client/ClientState.h"
 #include "fixtures/Chance.h"
 #include "fixtures/TestAlgos.h"
+#include "manager/VYNCaptureManager.h"
 
 #include <pictral/VynBuffer.h>
 
@@ -11,8 +14,10 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <map>
+#include <thread>
 
 using namespace testalgos;
 
@@ -45,6 +50,26 @@ TEST_F(WholeCaptures, EndWithAPictureOfTheirOwn) {
             EXPECT_NEAR(picture.brightness, 100, 2);
             EXPECT_EQ(picture["capture_error_code"], "");
         }
+    }
+}
+
+// Some algorithms get all frames together when the capture ends.
+TEST_F(WholeCaptures, MayHandTheirFramesOverAtTheEnd) {
+    for (const char* together : {"vyn_algo_mfnr", "vyn_algo_turbo_hdr", "vyn_algo_hybridraw"}) {
+        SCOPED_TRACE(together);
+        algos = together;
+        useMode("common");
+        take(1, 4);
+        Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(picture["capture_error_code"], "");
+
+        const KV params = capture(2, 4);
+        ASSERT_EQ(start(params), 0);
+        ASSERT_EQ(frame(params, 1), 0);
+        EXPECT_EQ(camVynCancelProcess({}, {}), 0);
+        EXPECT_EQ(result().message, NO_PICTURE);
     }
 }
 
@@ -111,6 +136,39 @@ TEST_F(WholeCaptures, CarryTheErrorOfAnAlgorithmThatFails) {
         EXPECT_EQ(control().calls({"process lpnr"}).size(), 1u);
     }
     control().on(PROCESS, ALGO_TYPE_MFLL, {});
+}
+
+// Serial modes run what the initialisation has named, until it is taken back.
+TEST_F(WholeCaptures, CarryAnErrorForEachAlgorithmThatWasNotInitialised) {
+    useMode("professional");
+    const std::string listed = algos;
+    algos += ",vyn_algo_ai_deblur";
+    take(1, 2);
+    Result picture = result();
+    EXPECT_EQ(picture.message, PICTURE);
+    EXPECT_EQ(picture["capture_error_code"], std::to_string(ALGO_TYPE_AI_DEBLUR) + ":-1");
+
+    algos = listed;
+    const KV params = capture(2, 1);
+    ASSERT_EQ(start(params), 0);
+    camVynDeinit(nullptr, params);
+    while (!static_cast<VYNCaptureManager*>(g_manager)->isIdle()) std::this_thread::yield();
+    ASSERT_EQ(frame(params, 1), 0);
+    ASSERT_EQ(request(params), 0);
+    picture = result();
+    EXPECT_EQ(picture.message, PICTURE);
+    EXPECT_NEAR(picture.brightness, 100, 2);
+    EXPECT_NE(picture["capture_error_code"], "");
+}
+
+TEST_F(WholeCaptures, ComeUnencodedWhenTheEncoderFails) {
+    control().on(PROCESS, ALGO_TYPE_LPNR, {.run = [](PictralData*) { return standin::failAllocations(0, 1), 0; }});
+    take(1, 2);
+    const Result picture = result();
+    EXPECT_EQ(picture.message, PICTURE);
+    EXPECT_TRUE(picture.jpeg.empty());
+    EXPECT_NEAR(picture.brightness, 100, 2);
+    control().on(PROCESS, ALGO_TYPE_LPNR, {});
 }
 
 TEST_F(WholeCaptures, CanBeCancelledUntilTheirRequest) {
@@ -182,6 +240,20 @@ TEST_F(WholeCaptures, AreRefusedWithoutWhatTheyNeed) {
     EXPECT_EQ(result().message, PICTURE);
     take(2, 2);
     EXPECT_EQ(result().message, PICTURE);
+}
+
+TEST_F(WholeCaptures, RefuseNullPointers) {
+    KV params = capture(1, 2), answer;
+    ASSERT_EQ(start(params), 0);
+    image_info_t empty;
+    EXPECT_EQ(camVynAddFrameBuff({empty}, params, {}, answer), -1);
+    buffer_info_t bitmap;
+    bitmap.width = bitmap.height = 16;
+    EXPECT_EQ(camVynProcessBitmap(bitmap, {{"capture_algo_list", "[vyn_algo_mfll]"}}, nullptr, answer), -1);
+    EXPECT_EQ(camVynMetadataCopy(nullptr), nullptr);
+    for (const int i : {1, 2}) ASSERT_EQ(frame(params, i), 0);
+    ASSERT_EQ(request(params), 0);
+    EXPECT_EQ(result()["capture_error_code"], "");
 }
 
 TEST_F(WholeCaptures, StartFromInsideTheCallbackOfAnother) {
@@ -288,6 +360,26 @@ TEST_F(WholeCaptures, LeaveNothingBehind) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
     EXPECT_LT(memoryKb(), memory + 4096);
 #endif
+}
+
+class CapturesDeathTest : public WholeCaptures {
+protected:
+    CapturesDeathTest() { testing::GTEST_FLAG(death_test_style) = "threadsafe"; }
+};
+
+TEST_F(CapturesDeathTest, EndTheProcessWhenSomebodyHangs) {
+    for (auto& seconds : g_vynTimerSeconds) seconds = 1;
+    const char* const stack = "#00 pc .*\n(.|\n)*libPictral.so";
+    for (const char* name : {"common", "professional"}) {
+        SCOPED_TRACE(name);
+        useMode(name);
+        control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 20'000});
+        EXPECT_EXIT((take(1, 2), result()), testing::KilledBySignal(SIGABRT), stack);
+        control().on(PROCESS, ALGO_TYPE_MFLL, {});
+        inCallback = [](int64_t) { std::this_thread::sleep_for(std::chrono::seconds(20)); };
+        EXPECT_EXIT((take(1, 2), result()), testing::KilledBySignal(SIGABRT), stack);
+        inCallback = nullptr;
+    }
 }
 
 class WithoutSetUp : public CaptureClient {};

@@ -21,7 +21,7 @@ namespace {
 
 using namespace scene;
 
-constexpr uint32_t kRaw16 = 32;
+constexpr uint32_t kRaw16 = 32, kBlob = 33;
 
 template <class T>
 T* entry(const char* name) {
@@ -381,6 +381,15 @@ TEST(Algorithms, PicturesAreScaledToTheSizeThatTheClientWants) {
     record->pParamsHolder->set("output_width", 960);
     record->pParamsHolder->set("output_height", 720);
     record->upscaleRect = {160, 120, 480, 360};
+    record->allocSideRecords();
+    android::LocalHDRInfo& hdr = *record->pLocalHDRInfo;
+    hdr.localHdrData.gainMapWidth = 160;
+    hdr.localHdrData.gainMapHeight = 120;
+    hdr.gainMapBuffer = newImage(kBlob, 160 * 120, 1);
+    {
+        const PlaneLock map(hdr.gainMapBuffer, kLockReadWrite);
+        for (int i = 0; i < 160 * 120; ++i) map.planes.planes[0].data[i] = i % 160 + i / 160;
+    }
     ASSERT_EQ(words(ALGO_TYPE_UPSCALE).process(record.get()), 0);
     VynBufferDesc desc;
     camVynBufferDesc(record->vynInputBuff[0].imageBuffer, &desc);
@@ -389,6 +398,12 @@ TEST(Algorithms, PicturesAreScaledToTheSizeThatTheClientWants) {
     const Pixels picture(record->vynInputBuff[0].imageBuffer);
     EXPECT_NEAR(picture.luma(300, 360), stillScene(260, 240).luma, 3);
     EXPECT_NEAR(picture.luma(600, 360), stillScene(360, 240).luma, 3);
+
+    EXPECT_EQ(hdr.localHdrData.gainMapWidth, 80);
+    EXPECT_EQ(hdr.localHdrData.gainMapHeight, 60);
+    const PlaneLock map(hdr.gainMapBuffer, kLockRead);
+    EXPECT_EQ(map.planes.planes[0].data[0], 40 + 30) << "the gain map shows the same part";
+    EXPECT_EQ(map.planes.planes[0].data[80 * 60 - 1], 119 + 89);
 }
 
 // ---- what the library learns from it

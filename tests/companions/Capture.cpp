@@ -1,13 +1,17 @@
 // Whole captures with the algorithm library, from the client's frames to its JPEG.
 
 #include "companions/Scene.h"
+#include "encode/JoinedFile.h"
 #include "encode/JpegDecode.h"
 #include "manager/CaptureManagerTest.h"
 
 #include <dlfcn.h>
 
+#include <cmath>
 #include <future>
 #include <memory>
+#include <string>
+#include <vector>
 
 namespace {
 
@@ -15,37 +19,48 @@ using namespace scene;
 
 class Capture : public CaptureManagerTest {
 protected:
+    using Jpeg = std::vector<uint8_t>;
+    struct Frame {
+        Scene scene;
+        float noise;
+        int compensation = 0;  // of the exposure, in sixths
+    };
+
     // The client takes the picture out of its buffer, which is the library's.
     static void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
         if (type != kResult) return;
         const PlaneLock jpeg(results.at(0).image.imageBuffer, kLockRead);
-        result().set_value(decodeJpeg(jpeg.planes.planes[0].data, results[0].codecSize));
+        const uint8_t* const bytes = jpeg.planes.planes[0].data;
+        result().set_value({bytes, bytes + results[0].codecSize});
     }
-    static std::promise<BufferRef>& result() {
-        static std::promise<BufferRef> picture;
+    static std::promise<Jpeg>& result() {
+        static std::promise<Jpeg> picture;
         return picture;
     }
-    BufferRef take(const std::string& mode, int frames) {
+    Jpeg take(const std::string& mode, const std::string& algo, const std::vector<Frame>& frames) {
         result() = {};
         static void* const library = dlopen(COMPANIONS_DIR "/libquillalgos.so", RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
         standin::property("ro.hardware", "qcom");
         manager.reset();
         manager = std::make_unique<VYNCaptureManager>(nullptr, onResult, nullptr, library, true);
         const KV params = capture(1, {{"capture_mode", mode},
-                                      {"capture_algo_list", "vyn_algo_mfll"},
-                                      {"capture_request_num", std::to_string(frames)}});
+                                      {"capture_algo_list", algo},
+                                      {"capture_request_num", std::to_string(frames.size())}});
         init(params);
         EXPECT_EQ(manager->startCapture(params, 0), 0);
-        for (int i = 0; i < frames; ++i) {
-            image_info_t image = frame(i + 1);
+        int number = 0;
+        for (const auto& [scene, noise, compensation] : frames) {
+            image_info_t image = frame(++number);
             VYN_BUFFER_RELEASE(image.imageBuffer);
-            image.imageBuffer = draw(kPoses[i](stillScene), kNoise, i + 1);
+            VYN_FREE(image.logicMetadata);
+            image.imageBuffer = draw(kPoses[number - 1](scene), noise, number);
+            image.logicMetadata = metadata(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation);
             EXPECT_EQ(add(params, image), 0);
         }
         EXPECT_EQ(request(params), 0);
         auto picture = result().get_future();
         const bool came = picture.wait_for(std::chrono::seconds(60)) == std::future_status::ready;
-        return came ? picture.get() : nullptr;
+        return came ? picture.get() : Jpeg();
     }
 };
 
@@ -53,10 +68,41 @@ TEST_F(Capture, BurstsArriveMerged) {
     const BufferRef single(draw(stillScene, kNoise));
     for (const char* mode : {"common", "professional"}) {
         SCOPED_TRACE(mode);
-        const BufferRef picture = take(mode, 8);
+        const Jpeg jpeg = take(mode, "vyn_algo_mfll", std::vector<Frame>(8, {stillScene, kNoise}));
+        const BufferRef picture = decodeJpeg(jpeg.data(), jpeg.size());
         ASSERT_TRUE(picture);
         EXPECT_LT(noiseOf(Pixels(picture.get())), 0.5f * noiseOf(Pixels(single.get())));
         EXPECT_NEAR(edgeOf(Pixels(picture.get())).place, 0, 0.3f);
+    }
+}
+
+// A wall and a lamp three times as bright as white: the picture with its gain map is as bright as the scene.
+TEST_F(Capture, BracketsOfBrightScenesBecomeUltraHdrPictures) {
+    const standin::Phone phone;
+    phone.library("/odm/lib64/libquilluhdr.so", COMPANIONS_DIR "/libquilluhdr.so");
+    configure(phone, R"("com.kelmar.vyn.jpegr.enable": {"type": "int", "value": [1]})");
+    constexpr float kWall = 0.2f, kLamp = 3;
+    const auto exposed = [](float exposure) {
+        return [exposure](float x, float) {
+            const float light = std::min((x < kWidth / 2 ? kWall : kLamp) * exposure, 1.f);
+            return Samples{255 * std::pow(light, 1 / 2.2f), {128, 128}};
+        };
+    };
+    const std::vector<Frame> bracket{{exposed(1), 2, 0}, {exposed(0.25f), 2, -12}, {exposed(4), 2, 12}};
+    for (const char* mode : {"common", "professional"}) {
+        SCOPED_TRACE(mode);
+        const pictures::JoinedFile file(take(mode, "vyn_algo_hdr", bracket));
+        ASSERT_FALSE(file.map.empty());
+        const auto picture = pictures::decode(file.bytes.data(), file.bytes.size());
+        const auto map = pictures::decode(file.map.data(), file.map.size());
+        const float most = std::stof(file.property("GainMapMax"));
+        const auto lightAt = [&](int x, int y) {
+            const int luma = picture.pixels[3 * (y * picture.width + x)];
+            const int gain = map.pixels[y * map.height / picture.height * map.width + x * map.width / picture.width];
+            return std::pow(luma / 255.f, 2.2f) * std::exp2(most * gain / 255);
+        };
+        EXPECT_NEAR(meanOf({40, 40, 280, 440}, lightAt), kWall, 0.1f * kWall);
+        EXPECT_NEAR(meanOf({360, 40, 600, 440}, lightAt), kLamp, 0.1f * kLamp);
     }
 }
 

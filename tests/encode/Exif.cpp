@@ -386,6 +386,7 @@ TEST_F(ExifSegments, TheValuesStandInTheExifData) {
                           {EXIF_IFD_EXIF, EXIF_TAG_DATE_TIME_ORIGINAL, "2023:11:14 23:13:20"},
                           {EXIF_IFD_EXIF, EXIF_TAG_SUB_SEC_TIME, "123"},
                           {EXIF_IFD_EXIF, EXIF_TAG_OFFSET_TIME_ORIGINAL, "+01:00"},
+                          {EXIF_IFD_EXIF, EXIF_TAG_EXIF_VERSION, "Exif Version 2.31"},
                           {EXIF_IFD_EXIF, EXIF_TAG_USER_COMMENT, "kelmar_0"},
                           {EXIF_IFD_EXIF, EXIF_TAG_EXPOSURE_TIME, "1/30 sec."},
                           {EXIF_IFD_EXIF, EXIF_TAG_FNUMBER, "f/1.8"},
@@ -412,6 +413,7 @@ TEST_F(ExifSegments, UnknownValuesAreLeftOut) {
     EXPECT_EQ("", textOf(*read, EXIF_IFD_EXIF, EXIF_TAG_ISO_SPEED_RATINGS));
     EXPECT_EQ("", textOf(*read, EXIF_IFD_EXIF, EXIF_TAG_DIGITAL_ZOOM_RATIO));
     EXPECT_EQ(nullptr, exif_content_get_entry(read->ifd[EXIF_IFD_EXIF], EXIF_TAG_EXPOSURE_TIME));
+    EXPECT_EQ(nullptr, exif_content_get_entry(read->ifd[EXIF_IFD_EXIF], EXIF_TAG_SCENE_TYPE));
     EXPECT_EQ(nullptr, exif_content_get_entry(read->ifd[EXIF_IFD_0], EXIF_TAG_MAKE));
     EXPECT_EQ(0u, read->ifd[EXIF_IFD_GPS]->count);
     exif.exif_rotate = 0;

@@ -1,6 +1,7 @@
 #include "encode/JpegCodec.h"
 #include "encode/Pictures.h"
 #include "encode/SideImages.h"
+#include "image/AlignSamples.h"
 
 #include "standin.h"
 
@@ -34,7 +35,9 @@ protected:
         for (at += 2; count > 0; --count) {
             uint32_t size;
             memcpy(&size, at, 4);
-            found.push_back(decode(at + 4, size).width);
+            const Decoded jpeg = decode(at + 4, size);
+            EXPECT_NEAR(sample(0, 20, 10), jpeg.pixels[3 * (jpeg.width * 10 + 20)], 3);
+            found.push_back(jpeg.width);
             at += 4 + size;
         }
         EXPECT_EQ(end, at);
@@ -45,6 +48,9 @@ protected:
 };
 
 TEST_F(GroupPhoto, EachFrameOfTheRangeIsPacked) {
+    VYN_BUFFER_RELEASE(data.vynInputBuff[2].imageBuffer);
+    data.vynInputBuff[2].imageBuffer = picture(96, 48, kP010).release();
+    alignSamples(data.vynInputBuff[2].imageBuffer, false);  // as the algorithms leave it
     data.metaIndex = 1;
     range(1, 4);
     ASSERT_EQ(0, jpegCodecGroupProcess(&data));

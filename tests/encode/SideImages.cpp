@@ -3,6 +3,7 @@
 #include "encode/JpegCodec.h"
 #include "encode/JpegDecode.h"
 #include "encode/Pictures.h"
+#include "image/AlignSamples.h"
 
 #include "standin.h"
 
@@ -61,6 +62,7 @@ TEST_F(SideImages, AllOfARecordAreEncodedAsOftenAsItIs) {
     add_camera_metadata_entry(data.logicMetadata[0], ANDROID_JPEG_ORIENTATION, &quarterTurn, 1);
     data.pSrcUltraHDRInfo->nv21Image = picture(96, 64, kNv21).release();
     data.watermarkCaptureImage.image = picture(75, 43, kP010).release();
+    alignSamples(data.watermarkCaptureImage.image, false);  // as the algorithms leave it
     data.watermarkOverlayElements.resize(3);
     data.watermarkOverlayElements[1].image = picture(2, 2, kNv21).release();
     LocalHDRInfo& local = *data.pLocalHDRInfo;
@@ -78,7 +80,9 @@ TEST_F(SideImages, AllOfARecordAreEncodedAsOftenAsItIs) {
         const VYNData& source = data.pSrcUltraHDRInfo->jpegrData;
         EXPECT_EQ(96, open(source).width);
         EXPECT_EQ(6, getOrientationFromExifRaw(source.pData, source.iSize));
-        EXPECT_EQ(75, open(data.watermarkCaptureImage.encoded).width);
+        const Decoded watermark = open(data.watermarkCaptureImage.encoded);
+        EXPECT_EQ(75, watermark.width);
+        EXPECT_NEAR(sample(0, 20, 10), watermark.pixels[3 * (75 * 10 + 20)], 3);
         EXPECT_EQ(nullptr, data.watermarkOverlayElements[0].encoded.pData);
         EXPECT_EQ(2, open(data.watermarkOverlayElements[1].encoded).width);
         for (const VYNBuffer* gray : {local.linearMaskEncodingBuffer, gGainMapEncodingBuffer}) {
@@ -99,7 +103,7 @@ TEST_F(SideImages, WithoutAStreamNothingIsDelivered) {
     local.linearMaskBuffer = mask(30, 20);
     local.localHdrData.gainMapWidth = 4000;
     local.localHdrData.gainMapHeight = 20;
-    standin::failLocks(0, 1);
+    standin::failLocks(0, 2);
     paralswEncoder(&data, JpegRequest(data), true);
     EXPECT_EQ(nullptr, data.pSrcUltraHDRInfo->jpegrData.pData);
     EXPECT_EQ(0u, data.pSrcUltraHDRInfo->jpegrData.iSize);

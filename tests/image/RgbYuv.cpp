@@ -198,6 +198,23 @@ TEST(RgbYuv, AnImageBecomesABitmap) {
         }
 }
 
+// Blocks whose mean chroma lies exactly between two values: the last bit of each pixel's own chroma decides.
+TEST(RgbYuv, ChromaBetweenTwoValues) {
+    constexpr int width = 1100, height = 2;
+    for (int step : {-1, 1}) {
+        Plane rows(4 * width, height, 8);
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                const int grey = 1 + (x * 7 + y * 40) % 254;
+                const uint32_t pixel = grey | grey << 8 | (grey + step) << 16;
+                memcpy(&rows.at(4 * x, y), &pixel, 4);
+            }
+        Yuv yuv(width, height);
+        VYNFormatConverter::rgba2yuv420spNeon(bitmapOf(rows, width, height), yuv.planes);
+        expectImage(yuv, [&rows](int x, int y) { return pixelOf<8>(rows, x, y); });
+    }
+}
+
 // All 16777216 colours, in blocks of four neighbours.
 TEST(RgbYuv, EveryColourHasItsLuma) {
     constexpr int width = 4096, height = 64;

@@ -15,12 +15,6 @@ U8x16 evenBytes(U8x16 a, U8x16 b) {
 U8x16 oddBytes(U8x16 a, U8x16 b) {
     return __builtin_shufflevector(a, b, 1, 3, 5, 7, 9, 11, 13, 15, 17, 19, 21, 23, 25, 27, 29, 31);
 }
-U8x16 lowerInterleaved(U8x16 a, U8x16 b) {
-    return __builtin_shufflevector(a, b, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23);
-}
-U8x16 upperInterleaved(U8x16 a, U8x16 b) {
-    return __builtin_shufflevector(a, b, 8, 24, 9, 25, 10, 26, 11, 27, 12, 28, 13, 29, 14, 30, 15, 31);
-}
 
 // Brings each two neighbouring bytes, of which only the lowest bits are set, together in one.
 U8x16 joinPairs(U8x16 a, U8x16 b, int bits) {
@@ -32,7 +26,7 @@ struct TwoVectors {
     U8x16 a, b;
 };
 TwoVectors splitPairs(U8x16 joined, int bits) {
-    const auto x = U16x8(lowerInterleaved(joined, U8x16{})), y = U16x8(upperInterleaved(joined, U8x16{}));
+    const auto x = U16x8(interleaveLow(joined, U8x16{})), y = U16x8(interleaveHigh(joined, U8x16{}));
     const uint8_t mask = (1 << bits) - 1;
     return {U8x16(x | x << (8 - bits)) & mask, U8x16(y | y << (8 - bits)) & mask};
 }
@@ -71,10 +65,10 @@ struct Layout {
         else
             high = splitPairs(splitPairs(U8x16(U64x2{load<uint64_t>(from + kBlock)}), 2 * upperBits).a, upperBits);
         if (bigEndian) std::swap(low, high);
-        store(to, lowerInterleaved(low.a, high.a));
-        store(to + 16, upperInterleaved(low.a, high.a));
-        store(to + 32, lowerInterleaved(low.b, high.b));
-        store(to + 48, upperInterleaved(low.b, high.b));
+        store(to, interleaveLow(low.a, high.a));
+        store(to + 16, interleaveHigh(low.a, high.a));
+        store(to + 32, interleaveLow(low.b, high.b));
+        store(to + 48, interleaveHigh(low.b, high.b));
     }
 
     static void packGroup(const uint8_t* from, uint8_t* to, bool bigEndian) {

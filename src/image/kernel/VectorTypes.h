@@ -7,6 +7,13 @@
 #include <cstdint>
 #include <cstring>
 
+// A plain loop that is worth the wider vectors of newer processors: it is compiled for them, too, and chosen at start.
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#define PICTRAL_WIDER __attribute__((target_clones("avx2", "default")))
+#else
+#define PICTRAL_WIDER
+#endif
+
 namespace jov {
 
 using U8x16 = uint8_t __attribute__((vector_size(16)));

@@ -54,11 +54,8 @@ Colours read(const Bitmap& bitmap, int x, int y, int count, int bits) {
     return colours;
 }
 
-// The colour rule, for single values and for vectors. Each product and each sum is rounded by itself, in this order.
-template <class F>
-inline F lumaOf(F red, F green, F blue) {
-    return (0.299f * red + 0.587f * green) + 0.114f * blue;
-}
+// The colour rule. Each product and each sum is rounded by itself, in this order.
+inline float lumaOf(float red, float green, float blue) { return (0.299f * red + 0.587f * green) + 0.114f * blue; }
 float bluenessOf(float red, float green, float blue) {
     return (-0.16873589f * red - 0.33126414f * green) + 0.5f * blue;
 }
@@ -69,7 +66,7 @@ int roundAway(float value) { return int(value + (value < 0 ? -0.5f : 0.5f)); }
 template <class Sample>
 void writeLuma(const Colours& colours, int count, Depth depth, Sample* luma) {
     for (int x = 0; x < count; ++x)
-        luma[x] = int(lumaOf<float>(colours.red[x], colours.green[x], colours.blue[x]) + 0.5f) << depth.shift;
+        luma[x] = int(lumaOf(colours.red[x], colours.green[x], colours.blue[x]) + 0.5f) << depth.shift;
 }
 
 template <class Sample>
@@ -99,128 +96,78 @@ void convertStrip(const Bitmap& bitmap, const YuvImage& image, int x, int y, int
     writeChroma(upper, lower, count, depth, image.cbFirst, image.chromaRow<Sample>(y / 2) + x);
 }
 
-// ---- 8 bits, 16 columns at a time
+// ---- 8 bits: the same bytes with less work
 
-constexpr int kBlock = 16;
+constexpr int kLongStrip = 512;  // long enough for wide vectors to pay
 
-struct Bytes {
-    U8x16 red, green, blue;
-};
-
-// Any four-byte pixels: the colours are the three lower bytes of each word.
-inline Bytes separate(const U32x4* pixels) {
-    U32x4 sorted[4];  // four bytes of each channel
-    for (int i = 0; i < 4; ++i) {
-        const auto bytes = U8x16(pixels[i]);
-        sorted[i] = U32x4(__builtin_shufflevector(bytes, bytes, 0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15));
-    }
-    const auto redGreen = U64x2(__builtin_shufflevector(sorted[0], sorted[1], 0, 4, 1, 5));
-    const auto redGreen2 = U64x2(__builtin_shufflevector(sorted[2], sorted[3], 0, 4, 1, 5));
-    const auto blue = U64x2(__builtin_shufflevector(sorted[0], sorted[1], 2, 6, 3, 7));
-    const auto blue2 = U64x2(__builtin_shufflevector(sorted[2], sorted[3], 2, 6, 3, 7));
-    return {U8x16(__builtin_shufflevector(redGreen, redGreen2, 0, 2)),
-            U8x16(__builtin_shufflevector(redGreen, redGreen2, 1, 3)),
-            U8x16(__builtin_shufflevector(blue, blue2, 0, 2))};
-}
-
-template <BitmapPixels pixels>
-inline Bytes readBlock(const uint8_t* row) {
-    U32x4 words[4];
-    for (int i = 0; i < 4; ++i) {
-        if (pixels == BitmapPixels::Rgb) {
-            const U8x16 bytes = load<U8x16>(row + 12 * i - (i == 3 ? 4 : 0));  // the last ones must not pass the row
-            words[i] = U32x4(
-                i == 3 ? __builtin_shufflevector(bytes, bytes, 4, 5, 6, 0, 7, 8, 9, 0, 10, 11, 12, 0, 13, 14, 15, 0)
-                       : __builtin_shufflevector(bytes, bytes, 0, 1, 2, 0, 3, 4, 5, 0, 6, 7, 8, 0, 9, 10, 11, 0));
-            continue;
+// The words of some pixels as RGBA; those that have another form go to room.
+const uint8_t* rgbaOf(const Bitmap& bitmap, int x, int y, int count, uint32_t* room) {
+    const uint8_t* pixels = bitmap.row(y) + x * pixelBytes(bitmap);
+    if (bitmap.pixels == BitmapPixels::Rgba) return pixels;
+    for (int i = 0; i < count; ++i) {
+        if (bitmap.pixels == BitmapPixels::Rgb) {
+            room[i] = pixels[3 * i] | pixels[3 * i + 1] << 8 | pixels[3 * i + 2] << 16;
+        } else {
+            const auto word = load<uint32_t>(pixels + 4 * i);
+            room[i] = (word >> 2 & 255) | (word >> 4 & 0xFF00) | (word >> 6 & 0xFF0000);
         }
-        words[i] = load<U32x4>(row + 16 * i);
-        if (pixels == BitmapPixels::Rgba10)
-            words[i] = (words[i] >> 2 & 255) | (words[i] >> 4 & 0xFF00) | (words[i] >> 6 & 0xFF0000);
     }
-    return separate(words);
+    return reinterpret_cast<const uint8_t*>(room);
 }
 
-inline U16x8 lower(U8x16 bytes) { return U16x8(interleaveLow(bytes, U8x16{})); }
-inline U16x8 upper(U8x16 bytes) { return U16x8(interleaveHigh(bytes, U8x16{})); }
-inline F32x4 lowerFloats(U16x8 words) { return __builtin_convertvector(S32x4(interleaveLow(words, U16x8{})), F32x4); }
-inline F32x4 upperFloats(U16x8 words) { return __builtin_convertvector(S32x4(interleaveHigh(words, U16x8{})), F32x4); }
-inline U16x8 narrow(S32x4 first, S32x4 second) {
-    return __builtin_shufflevector(U16x8(first), U16x8(second), 0, 2, 4, 6, 8, 10, 12, 14);
-}
-inline U8x16 narrow(U16x8 first, U16x8 second) {
-    return __builtin_shufflevector(U8x16(first), U8x16(second), 0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28,
-                                   30);
-}
-
-inline U16x8 lumaOfWords(U16x8 red, U16x8 green, U16x8 blue) {
-    const F32x4 first = lumaOf(lowerFloats(red), lowerFloats(green), lowerFloats(blue)) + 0.5f;
-    const F32x4 second = lumaOf(upperFloats(red), upperFloats(green), upperFloats(blue)) + 0.5f;
-    return narrow(__builtin_convertvector(first, S32x4), __builtin_convertvector(second, S32x4));
-}
-
-inline void writeLuma(const Bytes& colours, uint8_t* luma) {
-    store(luma, narrow(lumaOfWords(lower(colours.red), lower(colours.green), lower(colours.blue)),
-                       lumaOfWords(upper(colours.red), upper(colours.green), upper(colours.blue))));
-}
-
-// Sums of the four pixels of each block.
-inline U16x8 blockSums(U8x16 row, U8x16 next) {
-    return (U16x8(row) & 255) + (U16x8(row) >> 8) + (U16x8(next) & 255) + (U16x8(next) >> 8);
-}
-
-// The chroma from the mean colours: a quarter of the work, but another order of rounding. That matters only to values
-// that nearly lie between two results, whose lanes are set in unsure.
-inline U16x8 chromaOf(U16x8 strong, U16x8 weak, U16x8 weaker, float weight, float lesserWeight, S32x4& unsure) {
-    auto round = [&](F32x4 up, F32x4 down, F32x4 downToo) {
-        const F32x4 value = 128.5f + up * 0.125f - down * (weight / 4) - downToo * (lesserWeight / 4);
-        const S32x4 whole = __builtin_convertvector(value, S32x4);
-        const F32x4 rest = value - __builtin_convertvector(whole, F32x4);
-        unsure |= (rest < 1e-4f) | (rest > 1 - 1e-4f);
-        return whole;
-    };
-    const U16x8 values = narrow(round(lowerFloats(strong), lowerFloats(weak), lowerFloats(weaker)),
-                                round(upperFloats(strong), upperFloats(weak), upperFloats(weaker)));
-    return values < 255 ? values : U16x8{} + 255;
-}
-
-bool any(S32x4 lanes) { return (U64x2(lanes)[0] | U64x2(lanes)[1]) != 0; }
-
-// Two rows of both images from some column on. Copied out of the images: a byte that is written might be part of those.
-struct Rows {
-    Rows(const Bitmap& bitmap, const YuvImage& image, int y)
-        : rgb{bitmap.row(y), bitmap.row(y + 1)},
-          luma{image.lumaRow<uint8_t>(y), image.lumaRow<uint8_t>(y + 1)},
-          chroma(image.chromaRow<uint8_t>(y / 2)),
-          cbFirst(image.cbFirst) {}
-
-    void advance(int pixelBytes) {
-        for (int i = 0; i < 2; ++i) {
-            rgb[i] += kBlock * pixelBytes;
-            luma[i] += kBlock;
-        }
-        chroma += kBlock;
+// Green and blue stay where they are in the word, so their coefficients are 256 and 65536 times as small: that changes
+// the exponents of the floats, not their rounding.
+PICTRAL_WIDER void writeLuma(const uint8_t* __restrict rgba, int count, uint8_t* __restrict luma) {
+    for (int x = 0; x < count; ++x) {
+        const auto word = load<int32_t>(rgba + 4 * x);
+        const float red = word & 0xFF, green = word & 0xFF00, blue = word & 0xFF0000;
+        luma[x] = int((0.299f * red + 0.587f / 256 * green) + 0.114f / 65536 * blue + 0.5f);
     }
+}
 
-    uint8_t *rgb[2], *luma[2], *chroma;
-    bool cbFirst;
-};
+// The chroma from the sums of each block, a quarter of the work. Its coefficients are 299/886, 587/886, 587/701 and
+// 114/701 halves, so a mean lies either exactly between two results or at least 1/7088 away from there. Only in the
+// first case does the order of rounding matter: then the colour rule itself must decide, and false is returned.
+PICTRAL_WIDER bool writeChroma(const uint8_t* __restrict upper, const uint8_t* __restrict lower, int count,
+                               bool cbFirst, uint8_t* __restrict chroma) {
+    constexpr uint64_t everyOther = 0x00FF00FF00FF00FF;
+    constexpr float middle = 128.5f + 0.5f / 7088;  // a mean between two results is now just above a whole number
+    const int cbShift = cbFirst ? 0 : 8, crShift = 8 - cbShift;
+    int between = 0;
+    for (int x = 0; x < count; x += 2) {
+        const auto first = load<uint64_t>(upper + 4 * x), second = load<uint64_t>(lower + 4 * x);
+        const uint64_t redBlue = (first & everyOther) + (second & everyOther);
+        const uint64_t greens = (first >> 8 & everyOther) + (second >> 8 & everyOther);
+        const uint32_t sums = uint32_t(redBlue) + uint32_t(redBlue >> 32);
+        const int green = (uint32_t(greens) + uint32_t(greens >> 32)) & 0xFFFF, blue = sums >> 16;
+        const int overRed = blue - int(sums & 0xFFFF), overGreen = blue - green;
+        const float cb = float(299. / 7088) * overRed + float(587. / 7088) * overGreen + middle;
+        const float cr = float(587. / 5608) * overGreen - 0.125f * overRed + middle;
+        const int wholeCb = int(cb), wholeCr = int(cr);
+        between |= (cb - wholeCb < 1.0f / 7088) | (cr - wholeCr < 1.0f / 7088);
+        store(chroma + x, uint16_t(std::min(wholeCb, 255) << cbShift | std::min(wholeCr, 255) << crShift));
+    }
+    return !between;
+}
 
-// Both write nothing and return false when the colour rule itself must decide.
+// Where the colour rule must decide, it does so for as few columns as possible.
+void convertChroma(const Bitmap& bitmap, const YuvImage& image, int x, int y, int count) {
+    uint32_t room[2][kLongStrip];
+    const uint8_t *upper = rgbaOf(bitmap, x, y, count, room[0]), *lower = rgbaOf(bitmap, x, y + 1, count, room[1]);
+    uint8_t* chroma = image.chromaRow<uint8_t>(y / 2) + x;
+    if (writeChroma(upper, lower, count, image.cbFirst, chroma)) return;
+    if (count > kStrip)
+        for (int i = 0; i < count; i += kStrip) convertChroma(bitmap, image, x + i, y, std::min(kStrip, count - i));
+    else
+        writeChroma(read(bitmap, x, y, count, 8), read(bitmap, x, y + 1, count, 8), count, Depth(bitmap, image),
+                    image.cbFirst, chroma);
+}
 
-template <BitmapPixels pixels>
-inline bool convertBlock(const Rows& rows) {
-    const Bytes upper = readBlock<pixels>(rows.rgb[0]), lower = readBlock<pixels>(rows.rgb[1]);
-    const U16x8 red = blockSums(upper.red, lower.red), green = blockSums(upper.green, lower.green),
-                blue = blockSums(upper.blue, lower.blue);
-    S32x4 unsure{};
-    const U16x8 cb = chromaOf(blue, green, red, 0.33126414f, 0.16873589f, unsure);
-    const U16x8 cr = chromaOf(red, green, blue, 0.41868761f, 0.08131241f, unsure);
-    if (any(unsure)) return false;
-    writeLuma(upper, rows.luma[0]);
-    writeLuma(lower, rows.luma[1]);
-    store(rows.chroma, rows.cbFirst ? cb | cr << 8 : cr | cb << 8);
-    return true;
+void convertBytes(const Bitmap& bitmap, const YuvImage& image, int x, int y, int count) {
+    uint32_t room[kLongStrip];
+    for (int row = y; row < y + 2; ++row)
+        writeLuma(rgbaOf(bitmap, x, row, count, room), count, image.lumaRow<uint8_t>(row) + x);
+    convertChroma(bitmap, image, x, y, count);
 }
 
 // ---- back to colours
@@ -255,65 +202,52 @@ void convertStripBack(const YuvImage& image, const Bitmap& bitmap, int x, int y,
     }
 }
 
-// Adding the shift of a pixel pair to bytes without leaving their range.
-struct ByteShift {
-    explicit ByteShift(S16x8 shift) {
-        const S16x8 up = shift > 0 ? shift : S16x8{}, down = up - shift;
-        lowest = twice(down);
-        highest = twice(255 - up);
-        step = twice(shift);
-    }
-    U8x16 operator()(U8x16 luma) const {
-        luma = luma > lowest ? luma : lowest;
-        return (luma < highest ? luma : highest) + step;
-    }
-    static U8x16 twice(S16x8 words) {  // their lower bytes
-        const auto bytes = U8x16(words);
-        return __builtin_shufflevector(bytes, bytes, 0, 0, 2, 2, 4, 4, 6, 6, 8, 8, 10, 10, 12, 12, 14, 14);
-    }
-
-    U8x16 lowest, highest, step;
+// What the chroma adds to the luma of 8-bit pixels, and 256: a word holds it twice, once for each pixel of a pair.
+struct WholeShifts {
+    uint32_t red[kLongStrip / 2], green[kLongStrip / 2], blue[kLongStrip / 2];
 };
 
-// Rounds the floats that make returns for the first and the last four pairs.
-template <class Make>
-S16x8 rounded(Make make, S32x4* unsure = nullptr) {
-    auto round = [unsure](F32x4 value) {
-        value += 256.5f;  // above 0, where truncation rounds down
-        const S32x4 whole = __builtin_convertvector(value, S32x4);
-        const F32x4 rest = value - __builtin_convertvector(whole, F32x4);
-        if (unsure) *unsure |= (rest < 5e-4f) | (rest > 1 - 5e-4f);
-        return whole;
-    };
-    return S16x8(narrow(round(make(lowerFloats)), round(make(upperFloats)))) - 256;
-}
-
-void storePixels(U8x16 red, U8x16 green, U8x16 blue, uint8_t* pixels) {
-    const U8x16 opaque = U8x16{} + 255;
-    const auto redGreen = U16x8(interleaveLow(red, green)), redGreen2 = U16x8(interleaveHigh(red, green));
-    const auto blueAlpha = U16x8(interleaveLow(blue, opaque)), blueAlpha2 = U16x8(interleaveHigh(blue, opaque));
-    store(pixels, interleaveLow(redGreen, blueAlpha));
-    store(pixels + 16, interleaveHigh(redGreen, blueAlpha));
-    store(pixels + 32, interleaveLow(redGreen2, blueAlpha2));
-    store(pixels + 48, interleaveHigh(redGreen2, blueAlpha2));
-}
-
 // The luma is a whole number, so the chroma can be rounded before it is added. Only where green lies between two
-// results does the luma decide.
-inline bool convertBlockBack(const Rows& rows) {
-    const auto chroma = load<U16x8>(rows.chroma);
-    const U16x8 u = rows.cbFirst ? chroma & 255 : chroma >> 8, v = rows.cbFirst ? chroma >> 8 : chroma & 255;
-    S32x4 unsure{};
-    const ByteShift red(rounded([v](auto floats) { return 1.402f * (floats(v) - 128); }));
-    const ByteShift green(
-        rounded([u, v](auto floats) { return -0.714f * (floats(v) - 128) - 0.344f * (floats(u) - 128); }, &unsure));
-    const ByteShift blue(rounded([u](auto floats) { return 1.772f * (floats(u) - 128); }));
-    if (any(unsure)) return false;
-    for (int i = 0; i < 2; ++i) {
-        const auto luma = load<U8x16>(rows.luma[i]);
-        storePixels(red(luma), green(luma), blue(luma), rows.rgb[i]);
+// results does the luma decide: then false is returned.
+PICTRAL_WIDER bool takeShifts(const uint8_t* __restrict chroma, int pairs, bool cbFirst,
+                              WholeShifts& __restrict shifts) {
+    const int cbShift = cbFirst ? 0 : 8, crShift = 8 - cbShift;
+    int between = 0;
+    for (int i = 0; i < pairs; ++i) {
+        const int pair = load<uint16_t>(chroma + 2 * i);
+        const float u = (pair >> cbShift & 255) - 128, v = (pair >> crShift & 255) - 128;
+        const float green = 256.501f - 0.714f * v - 0.344f * u;  // thousandths of even numbers, and one
+        const int red = int(1.402f * v + 256.5f), wholeGreen = int(green), blue = int(1.772f * u + 256.5f);
+        between |= green - wholeGreen < 0.002f;
+        shifts.red[i] = red | red << 16;
+        shifts.green[i] = wholeGreen | wholeGreen << 16;
+        shifts.blue[i] = blue | blue << 16;
     }
-    return true;
+    return !between;
+}
+
+PICTRAL_WIDER void writePixels(const uint8_t* __restrict luma, const WholeShifts& __restrict shifts, int count,
+                               uint8_t* __restrict pixels) {
+    auto byte = [luma](const uint32_t* pairs, int x) {
+        const int16_t sum = luma[x] - 256 + load<int16_t>(reinterpret_cast<const uint16_t*>(pairs) + x);
+        return uint16_t(std::clamp<int16_t>(sum, 0, 255));
+    };
+    for (int x = 0; x < count; ++x) {
+        const uint16_t redGreen = byte(shifts.red, x) | byte(shifts.green, x) << 8;
+        const uint16_t blueAlpha = byte(shifts.blue, x) | 0xFF00;
+        store(pixels + 4 * x, redGreen | uint32_t{blueAlpha} << 16);
+    }
+}
+
+void convertBytesBack(const YuvImage& image, const Bitmap& bitmap, int x, int y, int count) {
+    WholeShifts shifts;
+    if (takeShifts(image.chromaRow<uint8_t>(y / 2) + x, count / 2, image.cbFirst, shifts))
+        for (int row = y; row < y + 2; ++row)
+            writePixels(image.lumaRow<uint8_t>(row) + x, shifts, count, bitmap.row(row) + 4 * x);
+    else if (count > kStrip)
+        for (int i = 0; i < count; i += kStrip) convertBytesBack(image, bitmap, x + i, y, std::min(kStrip, count - i));
+    else
+        convertStripBack<uint8_t>(image, bitmap, x, y, count);
 }
 
 // ---- whole numbers
@@ -386,32 +320,29 @@ int check(Bitmap& bitmap, YuvImage& image) {
     return takeStrides(bitmap, image, false) ? Ok : InvalidArgument;
 }
 
-template <class Strip>
-void eachStrip(int width, Strip strip) {
-    for (int x = 0; x < width; x += kStrip) strip(x, std::min(kStrip, width - x));
+// Some columns of a pair of rows at a time.
+template <class Convert>
+void eachStrip(const YuvImage& image, Convert convert) {
+    const int strip = image.tenBit ? kStrip : kLongStrip;
+    for (int y = 0; y < image.height; y += 2)
+        for (int x = 0; x < image.width; x += strip) convert(x, y, std::min(strip, image.width - x));
 }
 
-// Whole blocks with one function, or with the other where that gives up; then what is left of the two rows.
-template <class Block, class Strip>
-void eachBlock(const Bitmap& bitmap, const YuvImage& image, int y, Block block, Strip strip) {
-    const int width = image.width, pixel = pixelBytes(bitmap);
-    int x = 0;
-    for (Rows rows(bitmap, image, y); x + kBlock <= width; x += kBlock, rows.advance(pixel))
-        if (!block(rows)) strip(x, kBlock);
-    if (x < width) strip(x, width - x);
-}
-
-template <BitmapPixels pixels>
-void convertBlocks(const Bitmap& bitmap, const YuvImage& image, int y) {
-    eachBlock(bitmap, image, y, convertBlock<pixels>,
-              [&](int x, int count) { convertStrip<uint8_t>(bitmap, image, x, y, count); });
-}
-
-void convertStrips(const Bitmap& bitmap, const YuvImage& image, int y) {
-    eachStrip(image.width, [&](int x, int count) { convertStrip<uint16_t>(bitmap, image, x, y, count); });
+template <class Sample>
+void repeatEdges(const YuvImage& image) {
+    const int last = image.width - 1;
+    if (image.width % 2)
+        for (int y = 0; y < image.height; ++y) image.lumaRow<Sample>(y)[last] = image.lumaRow<Sample>(y)[last - 1];
+    if (image.height % 2)
+        std::copy_n(image.lumaRow<Sample>(image.height - 2), image.width, image.lumaRow<Sample>(image.height - 1));
 }
 
 }  // namespace
+
+BitmapPixels pixelsOf(const android::buffer_info_t& bitmap) {
+    constexpr uint32_t kTenBitBitmap = 0x8059;
+    return bitmap.format == kTenBitBitmap ? BitmapPixels::Rgba10 : BitmapPixels::Rgba;
+}
 
 YuvImage::YuvImage(const android::VynBufferPlanes& planes)
     : luma(planes.planes[0].data),
@@ -426,25 +357,26 @@ YuvImage::YuvImage(const android::VynBufferPlanes& planes)
 int rgbToYuv(Bitmap bitmap, YuvImage image) {
     const int status = check(bitmap, image);
     if (status != Ok) return status;
-    auto* convertRows = image.tenBit                          ? convertStrips
-                        : bitmap.pixels == BitmapPixels::Rgb  ? convertBlocks<BitmapPixels::Rgb>
-                        : bitmap.pixels == BitmapPixels::Rgba ? convertBlocks<BitmapPixels::Rgba>
-                                                              : convertBlocks<BitmapPixels::Rgba10>;
-    for (int y = 0; y < image.height; y += 2) convertRows(bitmap, image, y);
+    auto* convert = image.tenBit ? convertStrip<uint16_t> : convertBytes;
+    eachStrip(image, [&](int x, int y, int count) { convert(bitmap, image, x, y, count); });
     return Ok;
+}
+
+int rgbToYuvWithEdges(Bitmap bitmap, YuvImage image) {
+    YuvImage evenPart = image;
+    evenPart.width &= ~1;
+    evenPart.height &= ~1;
+    const int status = rgbToYuv(bitmap, evenPart);
+    if (status == Ok) image.tenBit ? repeatEdges<uint16_t>(image) : repeatEdges<uint8_t>(image);
+    return status;
 }
 
 int yuvToRgb(YuvImage image, Bitmap bitmap) {
     const int status = check(bitmap, image);
     if (status != Ok) return status;
     if (bitmap.pixels != (image.tenBit ? BitmapPixels::Rgba10 : BitmapPixels::Rgba)) return Unsupported;
-    for (int y = 0; y < image.height; y += 2) {
-        if (image.tenBit)
-            eachStrip(image.width, [&](int x, int count) { convertStripBack<uint16_t>(image, bitmap, x, y, count); });
-        else
-            eachBlock(bitmap, image, y, convertBlockBack,
-                      [&](int x, int count) { convertStripBack<uint8_t>(image, bitmap, x, y, count); });
-    }
+    auto* convert = image.tenBit ? convertStripBack<uint16_t> : convertBytesBack;
+    eachStrip(image, [&](int x, int y, int count) { convert(image, bitmap, x, y, count); });
     return Ok;
 }
 

@@ -1,0 +1,38 @@
+#include "base/RequestActions.h"
+
+#include "base/VYNText.h"
+
+#include <atomic>
+
+static std::atomic<RequestActionFunc> gCallbackRequestAction{nullptr};
+
+void setRequestActionCallback(RequestActionFunc function) { gCallbackRequestAction = function; }
+
+namespace android {
+
+bool requestAction(JNIAction action, TransactMap* request, TransactMap* reply) {
+    const RequestActionFunc function = gCallbackRequestAction;
+    if (function) function(action, request, reply);
+    return function != nullptr;
+}
+
+TransactMap requestAction(JNIAction action, const AppEnvironment& env, TransactMap request) {
+    TransactMap reply;
+    request["jni_callback_env"] = env;
+    requestAction(action, &request, &reply);
+    return reply;
+}
+
+int64_t newGlobalRef(const AppEnvironment& env, int64_t object, int64_t def) {
+    const TransactMap reply =
+        requestAction(JNI_ACTION_NEW_GLOBAL_REF, env, {{"jni_data_global_reference_object", {std::to_string(object)}}});
+    return parseNumber(firstValue(reply, "jni_reply_global_reference"), def);
+}
+
+void deleteGlobalRef(const AppEnvironment& env, int64_t reference) {
+    if (reference == 0) return;
+    TransactMap request{{"jni_callback_env", env}, {"jni_data_global_reference_object", {std::to_string(reference)}}};
+    requestAction(JNI_ACTION_DELETE_GLOBAL_REF, &request, nullptr);
+}
+
+}  // namespace android
