@@ -104,7 +104,6 @@ public:
 
     // deferred jobs
     void setNotifyDeferJobRunningStatusCallback(IVYNDeferJobStatusCallback* callback);
-    IVYNDeferJobStatusCallback* getDeferJobStatusCallback() { return mDeferJobStatusCallback; }
     void pauseDeferJob();
     void resumeDeferJob();
     void endPause();  // without a word to the client

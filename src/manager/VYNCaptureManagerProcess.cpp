@@ -8,7 +8,6 @@
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "debug/VYNSimulation.h"
-#include "model/ExtensionBlocks.h"
 
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
@@ -300,23 +299,20 @@ void VYNCaptureManager::remapImageAndTdata(PictralData* data) {
 // Runs inside preprocess or on a thread of the companion library. The commands of the capture go out right before its
 // end, in one step against the client's next start.
 void VYNCaptureManager::algoPreProcessCallback(PictralData* data) {
-    RecordPtr refused;
-    IVYNDeferJobStatusCallback* listener = nullptr;
-    {
-        auto* manager = getAddress<VYNCaptureManager>(*data, "vynmanager_ptr");
-        const std::lock_guard lock(manager->m_cacheMutex);
-        listener = manager->m_capModeMgr->getDeferJobStatusCallback();
-        refused = manager->postProcess(RecordPtr(data));
-        manager->m_cmdThread.removePreProcessData(data);
-        manager->m_needCache = 0;
-        VYN_LOGI(LOGIC, "m_cmdThread.sendCmd VYN_PROC, m_needCache: %d", manager->m_needCache);
-        manager->m_preprocessDone.notify_all();
+    auto* manager = getAddress<VYNCaptureManager>(*data, "vynmanager_ptr");
+    std::unique_lock lock(manager->m_cacheMutex);
+    const RecordPtr refused = manager->postProcess(RecordPtr(data));
+    manager->m_needCache = 0;
+    VYN_LOGI(LOGIC, "m_cmdThread.sendCmd VYN_PROC, m_needCache: %d", manager->m_needCache);
+    if (refused) {
+        // The queue was full for the start, too: nobody knows the capture, and the client learns that nothing comes.
+        lock.unlock();
+        manager->m_capModeMgr->endCapture(refused.get());
+        manager->afterProcess(refused.get());
+        lock.lock();
     }
-    if (!refused) return;
-    freeExtensionBlocks(takeExtensionBlocks(*refused->pParamsHolder));
-    if (!listener) return;
-    listener->onProcessDone(refused.get());
-    if (isDeferred(*refused)) listener->afterCanceled(refused.get());
+    manager->m_cmdThread.removePreProcessData(data);
+    manager->m_preprocessDone.notify_all();  // under the lock, since the manager may be gone afterwards
 }
 
 // Needs m_cacheMutex. Gives the record back when the queue refuses it.

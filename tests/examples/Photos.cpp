@@ -1,7 +1,9 @@
 // The sample client, as a user starts it.
 
+#include "encode/ExifParts.h"
 #include "encode/ExifTest.h"
 #include "encode/Pictures.h"
+#include "encode/Ramps.h"
 
 #include <unistd.h>
 
@@ -49,34 +51,11 @@ ExifRef exifOfPhoto() {
 }
 
 void writePhoto(const std::string& path) {
-    jpeg_compress_struct info{};
-    jpeg_error_mgr errors;
-    info.err = jpeg_std_error(&errors);
-    jpeg_create_compress(&info);
-    unsigned char* bytes = nullptr;
-    unsigned long size = 0;
-    jpeg_mem_dest(&info, &bytes, &size);
-    info.image_width = kWidth;
-    info.image_height = kHeight;
-    info.input_components = 1;
-    info.in_color_space = JCS_GRAYSCALE;
-    jpeg_set_defaults(&info);
-    jpeg_start_compress(&info, TRUE);
-    unsigned char* exif = nullptr;
-    unsigned exifSize = 0;
-    exif_data_save_data(exifOfPhoto().get(), &exif, &exifSize);
-    jpeg_write_marker(&info, JPEG_APP0 + 1, exif, exifSize);
-    free(exif);
-    for (int y = 0; y < kHeight; ++y) {
-        Bytes samples(kWidth);
-        for (int x = 0; x < kWidth; ++x) samples[x] = 60 + x / 10 * 37 % 90 + y / 10 * 53 % 90;
-        JSAMPROW row = samples.data();
-        jpeg_write_scanlines(&info, &row, 1);
-    }
-    jpeg_finish_compress(&info);
-    jpeg_destroy_compress(&info);
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<char*>(bytes), size);
-    free(bytes);
+    const android::ExifBytes exif(exifOfPhoto().get());
+    const Bytes jpeg =
+        ramps::Picture{.width = kWidth, .height = kHeight, .exif = {exif.data.get(), exif.data.get() + exif.size}}
+            .encode();
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(jpeg.data()), jpeg.size());
 }
 
 TEST(SampleClient, PicturesTellHowThePhotosWereTaken) {

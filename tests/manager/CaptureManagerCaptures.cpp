@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <functional>
+#include <future>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -255,6 +256,56 @@ TEST_F(Captures, OfTheNextStartWaitForTheirOwnEnd) {
     manager.reset();
     EXPECT_THAT(ends(), ElementsAre(Message{kResult, 1}, Message{kResult, 2}));
     control.preprocess = nullptr;
+}
+
+// A start that waited for the pre-processing of another capture finds the queue full.
+TEST_F(Captures, ThatFindNoPlaceInTheQueueAreToldOf) {
+    constexpr int64_t kWaiting = 80, kLast = kWaiting + 1;
+    auto& control = testalgos::control();
+    void (*done)(PictralData*) = nullptr;
+    PictralData* pending = nullptr;
+    control.preprocess = [&](PictralData* data, void (*callback)(PictralData*)) {
+        if (data->identity != kWaiting) return callback(data), 0;
+        done = callback;
+        pending = data;
+        return 0;
+    };
+    control.offered[testalgos::PREPROCESS][ALGO_TYPE_MFLL] = true;
+    std::promise<void> goOn;
+    control.on(testalgos::PROCESS, ALGO_TYPE_MFLL,
+               {.run = [begun = goOn.get_future().share()](PictralData*) { return begun.wait(), 0; }});
+    create();
+    const KV serial{{"capture_mode", "professional"}, {"is_vyn_parallel_mode", "0"}, {"quick_jpeg", "1"}};
+    init(with(serial, {{"capture_algo_list", "vyn_algo_mfll"}}));
+
+    image_info_t image = frame(1);
+    const auto takeShared = [&](int64_t identity) {
+        const KV params = capture(identity, serial);
+        ASSERT_EQ(manager->startCapture(params, 0), 0);
+        for (int i = 0; i < 24; ++i) {
+            image_info_t shared;
+            shared.frameId = i;
+            shared.hash = 7;
+            VYN_BUFFER_ACQUIRE(shared.imageBuffer = image.imageBuffer);
+            ASSERT_EQ(add(params, shared), 0);
+        }
+        ASSERT_EQ(request(params), 0);
+    };
+    takeShared(1);
+    ASSERT_TRUE(control.waitForCall("process mfll"));
+    for (int64_t identity = 2; identity <= kLast; ++identity) takeShared(identity);
+    EXPECT_THAT(ends(), ElementsAre(Message{kReleaseImages, kLast}));
+    EXPECT_EQ(manager->getHoldBuffers(7), 24 * kWaiting);
+
+    ASSERT_NE(pending, nullptr);
+    done(pending);
+    goOn.set_value();
+    EXPECT_TRUE(waitForEnds(kLast));
+    manager.reset();
+    EXPECT_EQ(standin::stateOf(image.imageBuffer).references, 1);
+    release(image);
+    control.preprocess = nullptr;
+    control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {});
 }
 
 // Algorithms know the client object by its address.
