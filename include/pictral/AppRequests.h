@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+struct camera_metadata;
+
 namespace android {
 
 enum JNIAction : int32_t {
@@ -43,6 +45,11 @@ enum JNIAction : int32_t {
 using TransactMap = std::map<std::string, std::vector<std::string>>;
 using RequestActionFunc = int (*)(JNIAction action, TransactMap* request,
                                   TransactMap* reply);  // its result is not used
+
+// The metadata in a holder of the application, by the holder's address: a copy that the caller frees, or with another
+// kind than 2 the block itself, as long as the application keeps it. Null for 0 and for an empty holder.
+PICTRAL_API camera_metadata* copyMetadata(long holder);
+PICTRAL_API camera_metadata* getMetadataPtr(const std::string& holder, int kind);
 
 }  // namespace android
 using android::JNIAction;

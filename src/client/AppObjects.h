@@ -5,6 +5,7 @@
 
 #include "base/RequestActions.h"
 
+#include <pictral/AppRequests.h>
 #include <pictral/PictralApi.h>
 
 #include <cstdint>
@@ -25,9 +26,6 @@ int64_t getMetadataPtrFromOjectRef(const AppEnvironment& env, const AppReference
 
 // The block in a holder, as long as the application keeps that; null for 0 and for an empty holder.
 camera_metadata* metadataInHolder(int64_t holder);
-// A copy that the caller frees.
-PICTRAL_API camera_metadata* copyMetadata(long holder);
-PICTRAL_API camera_metadata* getMetadataPtr(const std::string& holder, int kind);  // kind 2: a copy
 // Of a block that its owner may just be writing; null when that doesn't end.
 camera_metadata* copyMetadataStruct(const camera_metadata* source);
 

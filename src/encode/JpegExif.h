@@ -1,5 +1,6 @@
 #pragma once
 
+#include <pictral/JpegData.h>
 #include <pictral/PictralData.h>
 
 #include <libexif/exif-data.h>
@@ -19,7 +20,6 @@ namespace android {
 void fillJpegExifData(VYNExifData* exif, PictralData* data);
 void releaseExifDataMem(VYNExifData& exif);
 void fillMakerNote(char* buffer, unsigned long size, PictralData* data);
-PICTRAL_API std::string getOtherInfoNeedWriteToJpeg(PictralData* data);
 
 // A picture's record while it is being written.
 class ExifRecord : public VYNExifData {
@@ -49,11 +49,6 @@ void writeExifData(ExifData* data, VYNExifData* exif, bool fresh);  // fresh: no
 unsigned char* prepareExifData(VYNExifData* exif, unsigned& exifLength, unsigned char*& debugBlock,
                                unsigned& debugLength);
 
-// Packed colours of an NV12 image whose planes have extraColumns bytes behind each row, and whose luma plane has
-// extraRows rows behind the last one. The address behind the last byte written.
-PICTRAL_API unsigned char* nv12_to_rgb(unsigned char* dst, const unsigned char* src, int width, int height,
-                                       int extraRows, int extraColumns);
-
 // ---- segments of a finished JPEG
 
 // Both work on the codecSize bytes in the buffer and update codecSize. A JPEG that can't be read stays as it was.
@@ -63,35 +58,6 @@ void rewriteExifMakerNote(PictralData* data, AHardwareBuffer* jpeg);
 void writeSrcImageExif(unsigned char* jpeg, unsigned* size, int rotation);
 void getSrcImageExifLen(int& length, int rotation);
 
-struct ExifFree {
-    void operator()(ExifData* data) const { exif_data_unref(data); }
-};
-using ExifRef = std::unique_ptr<ExifData, ExifFree>;
-
-// A JPEG cut into its segments, with copies of their bytes.
-struct JPEGData {
-    struct Segment {
-        uint8_t marker = 0;
-        std::vector<uint8_t> content = {};  // without the length
-        ExifRef exif = nullptr;             // in the place of the content
-    };
-    std::vector<Segment> segments;  // up to the head of the first scan
-    std::vector<uint8_t> picture;   // everything behind it
-
-    ExifData* exif() const;  // null: none that can be read
-    void setExif(ExifRef exif);
-};
-enum StatusDebugMode { STATUS_DEBUG_NONE = 0, STATUS_DEBUG_INSERT = 1 };
-
-// What stands before the first damage. app1Size receives the length of the EXIF data, 0 without any.
-PICTRAL_API void jpeg_data_load_data_and_get_app1_size(JPEGData* data, const unsigned char* bytes, unsigned size,
-                                                       unsigned* app1Size);
-PICTRAL_API JPEGData* jpeg_data_new_from_data_and_get_app1_size(const unsigned char* bytes, unsigned size,
-                                                                unsigned* app1Size);  // the caller deletes it
-// Writes the JPEG into the capacity bytes at *buffer and tells its size. Debug data that doesn't fit is left out; with
-// a JPEG that doesn't fit, nothing changes. EXIF data shorter than app1Size is filled up to it.
-PICTRAL_API void jpeg_data_save(JPEGData* data, unsigned char** buffer, unsigned* size, VYNExifData* exif,
-                                unsigned capacity, StatusDebugMode mode, unsigned app1Size);
 // Both append to the JPEG at *position. The second one needs room for the whole block.
 void fillDebugDataInJpegBuffer(unsigned char** buffer, unsigned* position, VYNExifData* exif, unsigned capacity);
 void fillLocalAWBDebugDataInJpegBuffer(unsigned char** buffer, unsigned* position, VYNExifData* exif);
@@ -101,7 +67,6 @@ using android::exif_create_entry;
 using android::exifFlashValue;
 using android::exifOrientation;
 using android::ExifRecord;
-using android::ExifRef;
 using android::fillDebugDataInJpegBuffer;
 using android::fillExifCaptureTime;
 using android::fillExifDevice;
@@ -109,19 +74,11 @@ using android::fillExifGps;
 using android::fillJpegExifData;
 using android::fillLocalAWBDebugDataInJpegBuffer;
 using android::fillMakerNote;
-using android::getOtherInfoNeedWriteToJpeg;
 using android::getSrcImageExifLen;
-using android::jpeg_data_load_data_and_get_app1_size;
-using android::jpeg_data_new_from_data_and_get_app1_size;
-using android::jpeg_data_save;
-using android::JPEGData;
-using android::nv12_to_rgb;
 using android::prepareExifData;
 using android::releaseExifDataMem;
 using android::rewriteExifDataInJpeg;
 using android::rewriteExifMakerNote;
-using android::StatusDebugMode;
 using android::writeExifData;
 using android::writeExifDataInJpeg;
 using android::writeSrcImageExif;
-using enum android::StatusDebugMode;

@@ -1,4 +1,4 @@
-#include "image/IPUHdrConvertUtil.h"
+#include <pictral/IPUHdrConvertUtil.h>
 
 #include "base/VYNLibrary.h"
 

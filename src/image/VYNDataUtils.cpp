@@ -1,6 +1,6 @@
 // Lists of numbers and parameters as texts.
 
-#include "image/VYNDataUtils.h"
+#include <pictral/VYNDataUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 

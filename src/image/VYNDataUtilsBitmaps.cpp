@@ -2,7 +2,7 @@
 
 #include "base/VYNText.h"
 #include "image/AppBitmap.h"
-#include "image/VYNDataUtils.h"
+#include <pictral/VYNDataUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 

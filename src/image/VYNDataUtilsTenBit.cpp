@@ -4,7 +4,7 @@
 #include "base/VYNPlatform.h"
 #include "debug/VYNDump.h"
 #include "image/AppBitmap.h"
-#include "image/VYNDataUtils.h"
+#include <pictral/VYNDataUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>

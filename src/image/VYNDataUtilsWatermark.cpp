@@ -2,7 +2,7 @@
 
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
-#include "image/VYNDataUtils.h"
+#include <pictral/VYNDataUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 

@@ -4,7 +4,7 @@
 
 #include "fixtures/FakeApplication.h"
 #include "image/PaddedImage.h"
-#include "image/VYNDataUtils.h"
+#include <pictral/VYNDataUtils.h>
 
 #include <pictral/VynBuffer.h>
 

@@ -1,9 +1,9 @@
 // Texts of numbers and parameters, the application's watermark, and the conversion of images with a gain map.
 
-#include "image/VYNDataUtils.h"
+#include <pictral/VYNDataUtils.h>
 
 #include "fixtures/TestAlgos.h"
-#include "image/IPUHdrConvertUtil.h"
+#include <pictral/IPUHdrConvertUtil.h>
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
