@@ -51,7 +51,8 @@ BufferRef expose(int number) {
         const float down = std::cos(y / 7.0f);
         for (int x = 0; x < kWidth; ++x)
             luma[x] = static_cast<uint8_t>(120 + wave[x] * down) + noise[(y + number) * kWidth + x] % 16;
-        if (y % 2 == 0) std::fill_n(lock.planes.planes[1].data + lock.planes.planes[1].rowStride * (y / 2), kWidth, 128);
+        if (y % 2 == 0)
+            std::fill_n(lock.planes.planes[1].data + lock.planes.planes[1].rowStride * (y / 2), kWidth, 128);
     }
     return frame;
 }
@@ -75,6 +76,7 @@ void capture(benchmark::State& state, const char* mode) {
               {"package_name", "com.example.bench"},
               {"capture_algo_list", "vyn_algo_mfll,vyn_algo_lpnr,vyn_algo_ai_deblur"},
               {"capture_request_num", std::to_string(kFrames)},
+              {"capture_scene", "13"},  // no companion scores the frames as they come in: that has no stage of its own
               {"identity", "0"}};
     camVynInit(nullptr, params, {}, nullptr);
     std::vector<BufferRef> frames;
