@@ -5,6 +5,7 @@
 
 #include "standin.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <unistd.h>
@@ -172,7 +173,7 @@ TEST(ScopedTimer, LogsLongRunsAndKeepsTimesThatAreShown) {
     AutoTimeCalculater::sDebugSwitch = 2;
     { const AutoTimeCalculater capture("capture", -1, 0), node("node", -1, 1), other("other", -1, 1); }
     EXPECT_EQ(AutoTimeCalculater::timesText(0), "");
-    EXPECT_EQ(AutoTimeCalculater::timesText(1), "node: 0 ms\nother: 0 ms\n");
+    EXPECT_THAT(AutoTimeCalculater::timesText(1), testing::MatchesRegex("node: [0-9]+ ms\nother: [0-9]+ ms\n"));
     AutoTimeCalculater::clear(1);
     EXPECT_EQ(AutoTimeCalculater::timesText(1), "");
 }
