@@ -1,7 +1,7 @@
 // Still images on their way from the application to the algorithms and back, and the transparency of watermarks.
 
-#include "image/AppBitmap.h"
 #include <pictral/VYNDataUtils.h>
+#include "image/AppBitmap.h"
 #include "image/kernel/CopyRect.h"
 
 #include <pictral/VYNCoreLog.h>

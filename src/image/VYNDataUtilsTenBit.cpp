@@ -1,10 +1,10 @@
 // The 10-bit images of bitmaps with a gain map.
 
+#include <pictral/VYNDataUtils.h>
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNPlatform.h"
 #include "debug/VYNDump.h"
 #include "image/AppBitmap.h"
-#include <pictral/VYNDataUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>
