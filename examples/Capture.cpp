@@ -27,7 +27,7 @@ constexpr char kUsage[] =
     "pictral-capture [--hdr] [-o FILE] [photo.jpg ...]\n"
     "Makes one picture of a burst: of your photos of one scene, or else of 8 noisy frames of a drawn scene.\n"
     "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
-    "more than white show its bright parts brighter.\n"
+    "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
     "The picture is written to pictral-capture.jpg or to the given file.\n";
 
 struct Options {
@@ -116,7 +116,8 @@ struct Photo {
     Shot shot;
 };
 
-// A bracket begins with its usual exposure, the one in the middle.
+// A bracket begins with its usual exposure, the one in the middle; of two the brighter one, because the other then
+// shows what is brighter than white.
 std::vector<Photo> listPhotos(const Options& options) {
     std::vector<Photo> photos;
     for (const std::string& path : options.photos) photos.push_back({path, readShot(path)});
@@ -125,14 +126,18 @@ std::vector<Photo> listPhotos(const Options& options) {
         const Shot& shot = photo.shot;
         return shot.aperture > 0 ? shot.exposureTime * double(shot.iso) / (shot.aperture * shot.aperture) : 0;
     };
-    const auto middle = photos.begin() + (photos.size() - 1) / 2;
+    const auto middle = photos.begin() + photos.size() / 2;
     std::nth_element(photos.begin(), middle, photos.end(),
                      [&](const Photo& a, const Photo& b) { return light(a) < light(b); });
     std::iter_swap(photos.begin(), middle);
     const double usual = light(photos.front());
-    for (Photo& photo : photos)
+    for (Photo& photo : photos) {
         if (usual > 0 && light(photo) > 0)
             photo.shot.compensation = static_cast<int32_t>(std::lround(6 * std::log2(light(photo) / usual)));
+        else
+            fprintf(stderr, "%s lacks exposure time, ISO or aperture: it is taken for a usual exposure\n",
+                    photo.path.c_str());
+    }
     return photos;
 }
 

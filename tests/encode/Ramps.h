@@ -25,6 +25,7 @@ struct Picture {
     J_COLOR_SPACE colors = JCS_YCbCr;
     bool progressive = false;
     Bytes exif = {};
+    int (*samples)(int component, int x, int y) = sample;
 
     Bytes encode() const {
         jpeg_compress_struct info{};
@@ -48,7 +49,7 @@ struct Picture {
         Bytes row(width * info.input_components);
         for (int y = 0; y < height; ++y) {
             for (size_t i = 0; i < row.size(); ++i)
-                row[i] = sample(i % info.input_components % 3, i / info.input_components, y);
+                row[i] = samples(i % info.input_components % 3, i / info.input_components, y);
             JSAMPROW rows[] = {row.data()};
             jpeg_write_scanlines(&info, rows, 1);
         }

@@ -2,6 +2,7 @@
 
 #include "encode/ExifParts.h"
 #include "encode/ExifTest.h"
+#include "encode/JoinedFile.h"
 #include "encode/Pictures.h"
 #include "encode/Ramps.h"
 
@@ -16,7 +17,7 @@ namespace {
 constexpr int kWidth = 160, kHeight = 120;
 
 // What a camera tells of a photo that was taken upright.
-ExifRef exifOfPhoto() {
+ExifRef exifOfPhoto(ExifRational exposureTime) {
     ExifRef exif(exif_data_new());
     constexpr ExifByteOrder kOrder = EXIF_BYTE_ORDER_INTEL;
     exif_data_set_byte_order(exif.get(), kOrder);
@@ -36,7 +37,7 @@ ExifRef exifOfPhoto() {
     exif_set_short(add(EXIF_IFD_0, EXIF_TAG_ORIENTATION, EXIF_FORMAT_SHORT, 1), kOrder, 6);
     exif_set_short(add(EXIF_IFD_EXIF, EXIF_TAG_ISO_SPEED_RATINGS, EXIF_FORMAT_SHORT, 1), kOrder, 125);
     exif_set_short(add(EXIF_IFD_EXIF, EXIF_TAG_FLASH, EXIF_FORMAT_SHORT, 1), kOrder, 1);
-    fractions(EXIF_IFD_EXIF, EXIF_TAG_EXPOSURE_TIME, {{1, 200}});
+    fractions(EXIF_IFD_EXIF, EXIF_TAG_EXPOSURE_TIME, {exposureTime});
     fractions(EXIF_IFD_EXIF, EXIF_TAG_FNUMBER, {{28, 10}});
     fractions(EXIF_IFD_EXIF, EXIF_TAG_FOCAL_LENGTH, {{42, 10}});
     text(EXIF_IFD_EXIF, EXIF_TAG_DATE_TIME_ORIGINAL, "2024:05:17 18:30:01");
@@ -50,27 +51,40 @@ ExifRef exifOfPhoto() {
     return exif;
 }
 
-void writePhoto(const std::string& path) {
-    const android::ExifBytes exif(exifOfPhoto().get());
-    const Bytes jpeg =
-        ramps::Picture{.width = kWidth, .height = kHeight, .exif = {exif.data.get(), exif.data.get() + exif.size}}
-            .encode();
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(jpeg.data()), jpeg.size());
-}
+// Runs the client in a folder of its own.
+class SampleClient : public testing::Test {
+protected:
+    void SetUp() override {
+        std::filesystem::create_directory(mFolder);
+        if (WEXITSTATUS(run("--help")) == 126)
+            GTEST_SKIP() << "programs for this processor don't run here by themselves";
+    }
+    ~SampleClient() override { std::filesystem::remove_all(mFolder); }
 
-TEST(SampleClient, PicturesTellHowThePhotosWereTaken) {
-    const std::string folder = testing::TempDir() + "client" + std::to_string(getpid());
-    std::filesystem::create_directory(folder);
-    const std::string photo = folder + "/photo.jpg", picture = folder + "/picture.jpg";
-    writePhoto(photo);
-    const int status =
-        system((CLIENT " -o " + picture + " " + photo + " " + photo + " > " + folder + "/log 2>&1").c_str());
-    std::ifstream file(picture, std::ios::binary);
-    const Bytes jpeg{std::istreambuf_iterator<char>(file), {}};
-    std::filesystem::remove_all(folder);
-    if (WEXITSTATUS(status) == 126) GTEST_SKIP() << "programs for this processor don't run here by themselves";
-    ASSERT_EQ(status, 0);
+    void writePhoto(const std::string& name, ramps::Picture photo, ExifRational exposureTime) {
+        const android::ExifBytes exif(exifOfPhoto(exposureTime).get());
+        photo.exif = {exif.data.get(), exif.data.get() + exif.size};
+        const Bytes jpeg = photo.encode();
+        std::ofstream(mFolder + name, std::ios::binary).write(reinterpret_cast<const char*>(jpeg.data()), jpeg.size());
+    }
+    Bytes takePicture(const std::string& arguments) {
+        EXPECT_EQ(run("-o picture.jpg " + arguments), 0);
+        std::ifstream file(mFolder + "picture.jpg", std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
 
+private:
+    int run(const std::string& arguments) {
+        return system(("cd " + mFolder + " && " CLIENT " " + arguments + " > log 2>&1").c_str());
+    }
+
+    const std::string mFolder = testing::TempDir() + "client" + std::to_string(getpid()) + "/";
+};
+
+TEST_F(SampleClient, PicturesTellHowThePhotosWereTaken) {
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
+    const Bytes jpeg = takePicture("photo.jpg photo.jpg");
+    ASSERT_FALSE(jpeg.empty());
     const auto decoded = pictures::decode(jpeg.data(), jpeg.size());
     EXPECT_EQ(decoded.width, kWidth);
     EXPECT_EQ(decoded.height, kHeight);
@@ -97,6 +111,19 @@ TEST(SampleClient, PicturesTellHowThePhotosWereTaken) {
                              exif_data_get_byte_order(exif.get())) &
                   1,
               1);
+}
+
+// A wall and a lamp that only the darker photo shows in full.
+TEST_F(SampleClient, TwoExposuresBecomeAnUltraHdrPicture) {
+    const auto usual = [](int component, int x, int) { return component ? 128 : x < kWidth / 2 ? 124 : 255; };
+    const auto dark = [](int component, int x, int) { return component ? 128 : x < kWidth / 2 ? 66 : 224; };
+    writePhoto("usual.jpg", {.width = kWidth, .height = kHeight, .colors = JCS_YCbCr, .samples = usual}, {1, 200});
+    writePhoto("dark.jpg", {.width = kWidth, .height = kHeight, .colors = JCS_YCbCr, .samples = dark}, {1, 800});
+    for (const char* photos : {"usual.jpg dark.jpg", "dark.jpg usual.jpg"}) {
+        SCOPED_TRACE(photos);
+        const pictures::JoinedFile file(takePicture(std::string("--hdr ") + photos));
+        EXPECT_FALSE(file.map.empty());
+    }
 }
 
 }  // namespace
