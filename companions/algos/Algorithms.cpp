@@ -49,11 +49,18 @@ int baseOf(const PictralData& record, const Slots& slots) {
     return base;
 }
 
-bool isAlike(const VYNBufferInfo& a, const VYNBufferInfo& b) {
-    VynBufferDesc first, second;
-    camVynBufferDesc(a.imageBuffer, &first);
-    camVynBufferDesc(b.imageBuffer, &second);
-    return first.format == second.format && first.width == second.width && first.height == second.height;
+// Only frames of one format and size can become one picture.
+void keepAlike(const PictralData& record, int base, Slots& slots) {
+    const auto describe = [&](int i) {
+        VynBufferDesc desc;
+        camVynBufferDesc(record.vynInputBuff[i].imageBuffer, &desc);
+        return desc;
+    };
+    const VynBufferDesc wanted = describe(base);
+    std::erase_if(slots, [&](int i) {
+        const VynBufferDesc desc = describe(i);
+        return desc.format != wanted.format || desc.width != wanted.width || desc.height != wanted.height;
+    });
 }
 
 // The captures whose merge has to stop, by identity.
@@ -118,18 +125,13 @@ int mergeSlots(const PictralData& record, const Slots& slots, BufferRef& result)
     const int base = baseOf(record, slots);
     AHardwareBuffer* const image = record.vynInputBuff[base].imageBuffer;
     Work work(record.identity);
-    size_t count = 0, baseFrame = 0;
-    for (const int i : slots) {
-        if (!isAlike(record.vynInputBuff[i], record.vynInputBuff[base])) continue;
+    for (const int i : slots)
         if (!work.add(record.vynInputBuff[i].imageBuffer)) return NO_PICTURE;
-        if (i == base) baseFrame = count;
-        ++count;
-    }
-    VYN_LOGI(ALGO_INTERFACE, "merge %zu of %zu frames, base %d", count, slots.size(), base);
+    VYN_LOGI(ALGO_INTERFACE, "merge %zu frames, base %d", slots.size(), base);
     const auto mergeAll = [&](const auto& frames, const Picture& out, const Stop& stop) {
-        return merge(frames, baseFrame, out, stop);
+        return merge(frames, std::find(slots.begin(), slots.end(), base) - slots.begin(), out, stop);
     };
-    if (count > 1) return work.run(mergeAll, image, result);
+    if (slots.size() > 1) return work.run(mergeAll, image, result);
     VYN_BUFFER_ACQUIRE(image);
     result.reset(image);
     return DONE;
@@ -138,8 +140,9 @@ int mergeSlots(const PictralData& record, const Slots& slots, BufferRef& result)
 int mergeAlike(PictralData& record) {
     Slots slots = framesOf(record);
     if (slots.empty()) return NO_PICTURE;
-    const int64_t ev = record.vynInputBuff[baseOf(record, slots)].evValue;
-    std::erase_if(slots, [&](int i) { return record.vynInputBuff[i].evValue != ev; });
+    const int base = baseOf(record, slots);
+    std::erase_if(slots, [&](int i) { return record.vynInputBuff[i].evValue != record.vynInputBuff[base].evValue; });
+    keepAlike(record, base, slots);
     BufferRef result;
     const int status = mergeSlots(record, slots, result);
     if (status == DONE) replaceImage(record.vynInputBuff[0], std::move(result));
@@ -152,16 +155,17 @@ int fuseAll(PictralData& record) {
     std::map<int64_t, Slots> exposures;
     for (const int i : framesOf(record)) exposures[record.vynInputBuff[i].evValue].push_back(i);
     if (exposures.empty()) return NO_PICTURE;
+    const auto usual = std::min_element(exposures.begin(), exposures.end(), [](const auto& a, const auto& b) {
+        return std::abs(a.first) < std::abs(b.first);
+    });
+    const int sharpest = baseOf(record, usual->second);
+    for (auto& [ev, slots] : exposures) keepAlike(record, sharpest, slots);
+    std::erase_if(exposures, [](const auto& exposure) { return exposure.second.empty(); });
+    const size_t base = std::distance(exposures.begin(), usual);
     std::vector<BufferRef> images;
     std::vector<float> light;  // that each image got, as a multiple of the usual exposure's
     Work work(record.identity);
-    size_t base = 0;
-    int64_t nearest = INT64_MAX;
     for (const auto& [ev, slots] : exposures) {
-        if (std::abs(ev) < nearest) {
-            nearest = std::abs(ev);
-            base = images.size();
-        }
         if (const int status = mergeSlots(record, slots, images.emplace_back()); status != DONE) return status;
         if (!work.add(images.back().get())) return NO_PICTURE;
         light.push_back(std::exp2(ev / kSixths));

@@ -55,9 +55,10 @@ private:
         std::array<float, kShades> counts{};
         std::vector<float> row(plane.width);
         const float shades = kShades / (plane.top() + 1);
-        for (int y = 0; y < plane.height; y += 4) {
+        constexpr int kEvery = 3;  // an odd number, since fine patterns often repeat after an even one
+        for (int y = 0; y < plane.height; y += kEvery) {
             loadRow(plane, y, 0, plane.width, row.data());
-            for (int x = 0; x < plane.width; x += 2) ++counts[static_cast<int>(row[x] * shades)];
+            for (int x = 0; x < plane.width; x += kEvery) ++counts[static_cast<int>(row[x] * shades)];
         }
         float sum = 0;
         for (float& count : counts) count = sum += count;
@@ -230,7 +231,10 @@ bool fuse(const std::vector<Picture>& frames, const std::vector<float>& light, s
         }
         exposure.luma = halvedInParts(warpedLuma(exposure));
         findColours(exposure, neutral);
-        compare(exposure, small, tones, top);
+        if (i == base)
+            exposure.same = FloatImage(small.width(), small.height(), 1);
+        else
+            compare(exposure, small, tones, top);
     }
 
     const auto blocks = [](int pixels) { return (pixels + kGainBlock - 1) / kGainBlock; };

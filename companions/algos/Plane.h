@@ -38,7 +38,8 @@ void storeRow(const Plane& plane, int y, const float* in);
 class FloatImage {
 public:
     FloatImage() = default;
-    FloatImage(int width, int height) : mSamples(static_cast<size_t>(width) * height), mWidth(width), mHeight(height) {}
+    FloatImage(int width, int height, float value = 0)
+        : mSamples(static_cast<size_t>(width) * height, value), mWidth(width), mHeight(height) {}
     explicit FloatImage(const Plane& source, int margin = 0);  // with the edge repeated all around
 
     int width() const { return mWidth; }

@@ -193,6 +193,31 @@ TEST(Algorithms, BracketsShowWhatOneExposureCannot) {
     EXPECT_GT(seen(kWhite, 0.25f), 0.95f);
 }
 
+// The lines are so fine that the rows looked at first show only the gaps between them.
+TEST(Algorithms, BracketsKeepFineLines) {
+    const auto lines = [](float exposure) {
+        return [exposure](float, float y) {
+            const float light = static_cast<int>(y) % 4 == 0 ? 0.01f : 0.25f;
+            return Samples{255 * std::pow(light * exposure, 1 / 2.2f), {128, 128}};
+        };
+    };
+    auto record = recordOf({draw(lines(1), 0), draw(lines(0.25f), 0)});
+    record->vynInputBuff[1].evValue = -12;
+    ASSERT_EQ(words(ALGO_TYPE_HDR).process(record.get()), 0);
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    for (const int y : {201, 202, 203}) EXPECT_NEAR(picture.luma(300, y), lines(1)(300, y).luma, 15) << y;
+}
+
+TEST(Algorithms, BracketsLeaveOutFramesOfAnotherSize) {
+    for (const int other : {-12, 12}) {
+        auto record = recordOf({draw(stillScene, 0), newImage(kNv21, 320, 240)});
+        record->vynInputBuff[1].evValue = other;
+        ASSERT_EQ(words(ALGO_TYPE_HDR).process(record.get()), 0);
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        EXPECT_NEAR(picture.luma(600, 400), stillScene(600.5f, 400.5f).luma, 1);
+    }
+}
+
 // ---- one picture
 
 TEST(Algorithms, DenoisingKeepsEdges) {
