@@ -281,9 +281,9 @@ int scalePicture(PictralData* record) {
         if (!out) return NO_MEMORY;
         if (android::VYNFormatConverter::scale(in.planes, out.planes, &part, false) != 0) return NO_PICTURE;
     }
-    if (isPart) {
+    if (isPart && record->pLocalHDRInfo) {
         const float wide = desc.width, high = desc.height;
-        cropGainMap(*record, left / wide, top / high, right / wide, bottom / high);
+        record->pLocalHDRInfo->cropMaps(left / wide, top / high, right / wide, bottom / high);
     }
     replaceImage(slot, std::move(scaled));
     return DONE;

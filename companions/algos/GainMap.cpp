@@ -7,8 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <utility>
 #include <vector>
 
 namespace algos {
@@ -61,28 +59,6 @@ void addGainMap(PictralData& record, const FloatImage& gains) {
     if (android::VYNUltraHdr::fetchGainMap(&record) == 0) return;
     VYN_LOGW(ALGO_INTERFACE, "the picture gets no gain map");
     replace(info.gainMapBuffer, nullptr);
-}
-
-void cropGainMap(PictralData& record, float left, float top, float right, float bottom) {
-    if (!record.pLocalHDRInfo || !record.pLocalHDRInfo->gainMapBuffer) return;
-    android::LocalHDRInfo& info = *record.pLocalHDRInfo;
-    int32_t &width = info.localHdrData.gainMapWidth, &height = info.localHdrData.gainMapHeight;
-    const auto part = [](float begin, float end, int size) {
-        const int first = std::clamp(static_cast<int>(std::lround(begin * size)), 0, size - 1);
-        return std::pair(first, std::clamp(static_cast<int>(std::lround(end * size)) - first, 1, size - first));
-    };
-    const auto [x, columns] = part(left, right, width);
-    const auto [y, rows] = part(top, bottom, height);
-    BufferRef cropped = newMap(columns, rows);
-    {
-        const PlaneLock from(info.gainMapBuffer, kLockRead), to(cropped.get(), kLockReadWrite);
-        for (int row = 0; from && to && row < rows; ++row)
-            memcpy(to.planes.planes[0].data + row * columns, from.planes.planes[0].data + (y + row) * width + x,
-                   columns);
-    }
-    replace(info.gainMapBuffer, std::move(cropped));
-    width = columns;
-    height = rows;
 }
 
 }  // namespace algos

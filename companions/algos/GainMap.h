@@ -9,7 +9,5 @@ namespace algos {
 // Gives the record a gain map, which brightens its picture on screens that can show it. Scenes without anything bright
 // need none.
 void addGainMap(PictralData& record, const FloatImage& gains);
-// Keeps the gain map of a part of the picture. Edges count in parts of the whole.
-void cropGainMap(PictralData& record, float left, float top, float right, float bottom);
 
 }  // namespace algos

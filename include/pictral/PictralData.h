@@ -48,6 +48,8 @@ struct PICTRAL_API LocalHDRInfo {
     LocalHDRInfo& operator=(const LocalHDRInfo&) = delete;
     ~LocalHDRInfo() { reset(); }
     void reset();
+    // For a picture that keeps only a part: its edges, counted in parts of the whole.
+    void cropMaps(float left, float top, float right, float bottom);
 };
 
 struct RearDepthData {

@@ -51,7 +51,15 @@ void crop(PictralData& data) {
         VYN_LOGI(ALGO_INTERFACE, "skip crop process");
         return;
     }
-    doYuvCrop(&data.vynInputBuff[0].imageBuffer, rect);
+    AHardwareBuffer*& picture = data.vynInputBuff[0].imageBuffer;
+    VynBufferDesc whole, part;
+    camVynBufferDesc(picture, &whole);
+    if (doYuvCrop(&picture, rect) == 0 && data.pLocalHDRInfo) {
+        camVynBufferDesc(picture, &part);
+        const float width = whole.width, height = whole.height;
+        data.pLocalHDRInfo->cropMaps(rect.left / width, rect.top / height, (rect.left + part.width) / width,
+                                     (rect.top + part.height) / height);
+    }
     if (vynGetDebugPropInt("vendor.kelmar.vyn.debug.jpegr") == 0) return;
     dumpPicture("JPEG/%s_strata_after_crop_origin_yuv_%ux%u.yuv", data.vynInputBuff[0].imageBuffer);
     if (!data.pUltraHDRInfo) return;

@@ -130,6 +130,35 @@ TEST_F(Delivery, TheClientGetsAJpegAndWhatIsKnownOfIt) {
     EXPECT_EQ(buffersBefore + 1, standin::liveBuffers()) << "the codec buffer goes with the last user";
 }
 
+TEST_F(Delivery, ACroppedPictureHasTheMapsOfItsPart) {
+    constexpr int kWidth = 20, kHeight = 12;                    // a quarter of the picture's
+    constexpr uint32_t kCropInfo = ANDROID_SCALER_CROP_REGION;  // any tag of four numbers
+    VYNVendorTagMap tags{{"com.kelmar.ezr.CropInfo", kCropInfo}};
+    const auto record = photo();
+    record->pVendorTAG = &tags;
+    const int32_t part[] = {40, 8, 200, 24};  // beyond the right edge
+    ASSERT_EQ(0, add_camera_metadata_entry(record->logicMetadata[0], kCropInfo, part, std::size(part)));
+    record->allocSideRecords();
+    LocalHDRInfo& hdr = *record->pLocalHDRInfo;
+    hdr.localHdrData.gainMapWidth = kWidth;
+    hdr.localHdrData.gainMapHeight = kHeight;
+    hdr.linearMaskBuffer = gray(kWidth * kHeight, 1, 33, 0);
+    {
+        const PlaneLock mask(hdr.linearMaskBuffer, kLockReadWrite);
+        for (int i = 0; i < kWidth * kHeight; ++i) mask.planes.planes[0].data[i] = i;
+    }
+    process(*record);
+    ASSERT_EQ(1u, pictures.size());
+    EXPECT_EQ(40u, pictures[0].width);
+    EXPECT_EQ(24u, pictures[0].height);
+    EXPECT_EQ(10, hdr.localHdrData.gainMapWidth);
+    EXPECT_EQ(6, hdr.localHdrData.gainMapHeight);
+    const PlaneLock mask(hdr.linearMaskBuffer, kLockRead);
+    ASSERT_TRUE(mask);
+    EXPECT_EQ(2 * kWidth + 10, mask.planes.planes[0].data[0]);
+    EXPECT_EQ(7 * kWidth + 19, mask.planes.planes[0].data[6 * 10 - 1]);
+}
+
 TEST_F(Delivery, TenBitSamplesAreHighAgainWhenTheyAreEncoded) {
     process(*photo({}, 54));
     ASSERT_EQ(1u, pictures.size());
