@@ -8,11 +8,15 @@
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <future>
 #include <memory>
 #include <optional>
@@ -22,10 +26,9 @@
 
 namespace {
 
-constexpr int kMostFrames = 24;
 constexpr char kUsage[] =
     "pictral-capture [--hdr] [-o FILE] [photo.jpg ...]\n"
-    "Makes one picture of a burst: of your photos of one scene, or else of 8 noisy frames of a drawn scene.\n"
+    "Makes one picture of a burst: of your photos of one scene, up to 24, or else of 8 noisy frames of a drawn scene.\n"
     "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
     "The picture is written to pictral-capture.jpg or to the given file.\n";
@@ -44,12 +47,12 @@ std::optional<Options> readOptions(int count, char** arguments) {
             options.output = arguments[++i];
         else if (argument == "--hdr")
             options.isHdr = true;
-        else if (argument.starts_with("-"))
+        else if (argument.empty() || argument.starts_with("-"))
             return std::nullopt;
         else
             options.photos.push_back(argument);
     }
-    if (options.photos.size() > kMostFrames) return std::nullopt;
+    if (options.output.empty()) return std::nullopt;
     return options;
 }
 
@@ -141,6 +144,38 @@ std::vector<Photo> listPhotos(const Options& options) {
     return photos;
 }
 
+// Says why not.
+bool canBecomeOnePicture(const std::vector<Photo>& photos, bool isHdr) {
+    constexpr size_t kMostPhotos = 24;
+    constexpr int64_t kMostPixels = 200'000'000;
+    if (photos.size() > kMostPhotos) {
+        fprintf(stderr, "%zu photos are too many: a burst has up to %zu\n", photos.size(), kMostPhotos);
+        return false;
+    }
+    std::optional<PhotoSize> common;
+    for (const Photo& photo : photos) {
+        const PhotoSize size = sizeOfPhoto(photo.path);
+        const char* reason = nullptr;
+        if (size.width < 2 || size.height < 2)
+            reason = "too small";
+        else if (int64_t{size.width} * size.height > kMostPixels)
+            reason = "too large";
+        else if (size != common.value_or(size))
+            reason = "another size than the other photos";
+        if (reason) {
+            fprintf(stderr, "%s has %d x %d pixels: %s\n", photo.path.c_str(), size.width, size.height, reason);
+            return false;
+        }
+        common = size;
+    }
+    const auto isUsual = [](const Photo& photo) { return photo.shot.compensation == 0; };
+    if (isHdr && !photos.empty() && std::all_of(photos.begin(), photos.end(), isUsual)) {
+        fputs("An Ultra HDR picture needs photos of different exposures\n", stderr);
+        return false;
+    }
+    return true;
+}
+
 bool addPhotos(const std::vector<Photo>& photos, const KV& params, std::vector<image_info_t>& frames) {
     int number = 0;
     for (const Photo& photo : photos) {
@@ -192,11 +227,10 @@ bool addSceneFrames(Shot shot, bool isHdr, const KV& params, std::vector<image_i
 }
 
 // Without a picture when the library refuses something.
-Result takeBurst(const Options& options) {
-    const std::vector<Photo> photos = listPhotos(options);
+Result takeBurst(const std::vector<Photo>& photos, bool isHdr) {
     const size_t count = photos.empty() ? std::size(kHand) : photos.size();
     const Shot shot = photos.empty() ? sceneShot() : photos.front().shot;
-    const std::string merge = options.isHdr ? "vyn_algo_hdr" : "vyn_algo_mfll";
+    const std::string merge = isHdr ? "vyn_algo_hdr" : "vyn_algo_mfll";
     // One list for every call of a capture; the next capture would have another identity.
     KV params{{"identity", "1"},
               {"capture_mode", "common"},
@@ -212,8 +246,7 @@ Result takeBurst(const Options& options) {
     VYN_FREE(camera);
     if (camVynStartCapture(params) != 0) return {};
     std::vector<image_info_t> frames;
-    if (!(photos.empty() ? addSceneFrames(shot, options.isHdr, params, frames) : addPhotos(photos, params, frames)))
-        return {};
+    if (!(photos.empty() ? addSceneFrames(shot, isHdr, params, frames) : addPhotos(photos, params, frames))) return {};
     KV answer;
     if (camVynProcessImages(frames, params, {}, answer) != 0) return {};
 
@@ -226,6 +259,15 @@ Result takeBurst(const Options& options) {
     } while (result.wait_for(std::chrono::seconds(1)) != std::future_status::ready);
     puts("");
     return result.get();
+}
+
+// Nobody wants to wait for a picture that then has no place.
+bool canWrite(const std::string& path) {
+    const std::string folder = std::filesystem::path(path).parent_path();
+    if (access(path.c_str(), W_OK) == 0) return true;
+    if (errno == ENOENT && access(folder.empty() ? "." : folder.c_str(), W_OK) == 0) return true;
+    perror(path.c_str());
+    return false;
 }
 
 bool report(const Result& result, const std::string& path) {
@@ -259,9 +301,13 @@ int main(int count, char** arguments) {
         fputs(kUsage, stderr);
         return 2;
     }
+    setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // in a log, too, errors come where they belong
+    const std::vector<Photo> photos = listPhotos(*options);
+    if (!canBecomeOnePicture(photos, options->isHdr) || !canWrite(options->output)) return EXIT_FAILURE;
+
     setenv("VYN_ROOT", PHONE, 0);  // the folder that stands for the phone's file system
     camVynCreate(nullptr, onData, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const Result result = takeBurst(*options);
+    const Result result = takeBurst(photos, options->isHdr);
     camVynDeinit(nullptr, {});
     camVynDestroy();
     return report(result, options->output) ? EXIT_SUCCESS : EXIT_FAILURE;

@@ -23,7 +23,12 @@ struct Picture {
 
 // Fine lines, text, smooth gradients and flat patches, a sun and a lamp; always the same.
 Picture drawScene(int width, int height);
-// As the sensor saw it, whatever way the camera was held. Ends the program with a message when the file is no JPEG.
+// As the sensor saw it, whatever way the camera was held. Both end the program with a message when the file is no JPEG.
+struct PhotoSize {
+    int width, height;
+    bool operator==(const PhotoSize&) const = default;
+};
+PhotoSize sizeOfPhoto(const std::string& path);
 Picture readPhoto(const std::string& path);
 
 // How a frame differs from what is in front of the camera.

@@ -69,15 +69,17 @@ protected:
     }
     Bytes takePicture(const std::string& arguments) {
         EXPECT_EQ(run("-o picture.jpg " + arguments), 0);
-        std::ifstream file(mFolder + "picture.jpg", std::ios::binary);
+        return read("picture.jpg");
+    }
+    Bytes read(const std::string& name) const {
+        std::ifstream file(mFolder + name, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
     }
-
-private:
     int run(const std::string& arguments) {
         return system(("cd " + mFolder + " && " CLIENT " " + arguments + " > log 2>&1").c_str());
     }
 
+private:
     const std::string mFolder = testing::TempDir() + "client" + std::to_string(getpid()) + "/";
 };
 
@@ -124,6 +126,30 @@ TEST_F(SampleClient, TwoExposuresBecomeAnUltraHdrPicture) {
         const pictures::JoinedFile file(takePicture(std::string("--hdr ") + photos));
         EXPECT_FALSE(file.map.empty());
     }
+}
+
+TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
+    writePhoto("small.jpg", {.width = kWidth / 2, .height = kHeight / 2}, {1, 200});
+    std::string many;
+    for (int i = 0; i < 25; ++i) many += "photo.jpg ";
+    const struct {
+        std::string arguments, expected;
+    } cases[] = {{"photo.jpg small.jpg", "small.jpg has 80 x 60 pixels"},
+                 {"photo.jpg log", "log: "},  // no JPEG
+                 {"photo.jpg missing.jpg", "missing.jpg: "},
+                 {"-o missing/picture.jpg photo.jpg", "missing/picture.jpg: "},
+                 {many, "25 photos are too many"},
+                 {"--hdr photo.jpg", "different exposures"},
+                 {"''", "pictral-capture [--hdr]"}};
+    for (const auto& [arguments, expected] : cases) {
+        SCOPED_TRACE(arguments);
+        const int status = run(arguments);
+        EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) != 0) << status;
+        const Bytes log = read("log");
+        EXPECT_NE(std::string(log.begin(), log.end()).find(expected), std::string::npos);
+    }
+    EXPECT_TRUE(read("pictral-capture.jpg").empty());
 }
 
 }  // namespace
