@@ -1,6 +1,7 @@
 #include "encode/SideImages.h"
 
 #include "base/VYNText.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
@@ -10,7 +11,6 @@
 namespace android {
 namespace {
 
-constexpr uint64_t kUsage = 0x20003;  // the processor reads it often, the camera writes it
 constexpr uint64_t kShortSide = 960, kAlignment = 64;
 
 uint32_t even(uint64_t value) { return static_cast<uint32_t>(value + value % 2); }
@@ -30,7 +30,7 @@ BufferRef makeView(AHardwareBuffer* picture) {
     if (!source || source.planes.width == 0 || source.planes.height == 0) return nullptr;
     const PictureSize size = viewSize(source.planes.width, source.planes.height);
     AHardwareBuffer* buffer = nullptr;
-    if (VYNMemTrace::HardwareBuff::allocate(size.width, size.height, source.planes.format, &buffer, kUsage,
+    if (VYNMemTrace::HardwareBuff::allocate(size.width, size.height, source.planes.format, &buffer, kImageUsage,
                                             __FILE_NAME__, __LINE__) != 0)
         return nullptr;
     BufferRef view(buffer);
