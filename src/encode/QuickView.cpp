@@ -51,7 +51,7 @@ void generateQuickView(PictralData* data) {
     std::vector<callback_data_t> results(1);
     callback_data_t& result = results[0];
     result.timeStamp = data->identity;
-    result.params.push_back({"ref_buffer", to_string(reinterpret_cast<uintptr_t>(view.get()))});
+    result.params.push_back({"ref_buffer", addressText(view.get())});
     if (data->param("burst_shot", false) && data->param("first_burst", false))
         result.refTimestamp = data->vynInputBuff[0].timestamp;
     callback(1, results, nullptr, {});  // the client copies the view
