@@ -52,6 +52,8 @@ PICTRAL_API camera_metadata* copyMetadata(long holder);
 PICTRAL_API camera_metadata* getMetadataPtr(const std::string& holder, int kind);
 
 }  // namespace android
+using android::copyMetadata;
+using android::getMetadataPtr;
 using android::JNIAction;
 using android::RequestActionFunc;
 using android::TransactMap;

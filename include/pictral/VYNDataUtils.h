@@ -63,6 +63,7 @@ public:
     // ---- texts and numbers
     static bool isEqual(float a, float b, float eps);
     static std::string removeSubstrings(const std::string& text, const std::vector<std::string>& substrings);
+    static std::vector<std::string> splitStrToTypeVec(const std::string& text);  // the names in "[a, b]"
     static std::vector<int> splitStringToArray(const std::string& text);
     static std::string convertArrayToString(const std::vector<int>& values);
     static std::vector<std::vector<int>> splitStringToMatrix(const std::string& text);

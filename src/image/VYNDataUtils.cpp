@@ -2,6 +2,8 @@
 
 #include <pictral/VYNDataUtils.h>
 
+#include "base/VYNText.h"
+
 #include <pictral/VYNCoreLog.h>
 
 #include <algorithm>
@@ -30,6 +32,14 @@ std::string VYNDataUtils::removeSubstrings(const std::string& text, const std::v
         if (!part.empty())
             for (size_t at; (at = rest.find(part)) != std::string::npos;) rest.erase(at, part.size());
     return rest;
+}
+
+// Of a piece with several words the first counts.
+std::vector<std::string> VYNDataUtils::splitStrToTypeVec(const std::string& text) {
+    std::vector<std::string> names;
+    splitString(removeSubstrings(text, {"[", "]"}), names, ",");
+    for (std::string& name : names) name = name.substr(0, name.find_first_of(" \t\r\n"));
+    return names;
 }
 
 // ---- numbers

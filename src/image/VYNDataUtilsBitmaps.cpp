@@ -1,8 +1,8 @@
 // Bitmaps of the application with what belongs to them: gain maps and colour spaces.
 
+#include <pictral/VYNDataUtils.h>
 #include "base/VYNText.h"
 #include "image/AppBitmap.h"
-#include <pictral/VYNDataUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 

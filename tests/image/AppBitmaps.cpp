@@ -2,9 +2,9 @@
 
 #include "image/AppBitmap.h"
 
+#include <pictral/VYNDataUtils.h>
 #include "fixtures/FakeApplication.h"
 #include "image/PaddedImage.h"
-#include <pictral/VYNDataUtils.h>
 
 #include <pictral/VynBuffer.h>
 

@@ -2,8 +2,8 @@
 
 #include <pictral/VYNDataUtils.h>
 
-#include "fixtures/TestAlgos.h"
 #include <pictral/IPUHdrConvertUtil.h>
+#include "fixtures/TestAlgos.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
@@ -40,6 +40,9 @@ TEST(DataTexts, HoldLists) {
     const std::pair<const char*, std::vector<int>> lists[] = {
         {"", {}}, {"[]", {}}, {"[ 7 ]", {7}}, {"[1, -2,3]", {1, -2, 3}}, {"1 two 3px 99999999999 4", {1, 3, 4}}};
     for (const auto& [text, values] : lists) EXPECT_EQ(VYNDataUtils::splitStringToArray(text), values) << text;
+    EXPECT_THAT(VYNDataUtils::splitStrToTypeVec("[face_beauty, bokeh 2,hdr ]"),
+                ElementsAre("face_beauty", "bokeh", "hdr"));
+    EXPECT_THAT(VYNDataUtils::splitStrToTypeVec("[]"), IsEmpty());
     EXPECT_EQ(VYNDataUtils::convertArrayToString({}), "[]");
     EXPECT_EQ(VYNDataUtils::convertArrayToString({1, -2}), "[1, -2]");
 }
