@@ -1,6 +1,7 @@
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
+#include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "capture/AlgoUnitStatusMgr.h"
 #include "manager/VYNManagerBase.h"
@@ -25,8 +26,6 @@ using Done = void (*)(PictralData*);
 
 constexpr int kRole3ASync = 200;
 constexpr int kHybridRawPickFrame = 3;
-
-std::string addressText(const void* object) { return std::to_string(reinterpret_cast<int64_t>(object)); }
 
 const VYNVendorTagMap& vendorTags(const PictralData& data) {
     static const VYNVendorTagMap none;

@@ -9,6 +9,7 @@
 #include "debug/VYNDump.h"
 #include "encode/JpegCodec.h"
 #include "image/AlignSamples.h"
+#include "model/PixelFormats.h"
 #include "offline/HwSteps.h"
 #include "overlay/VYNDrawAlgoText.h"
 
@@ -25,14 +26,10 @@
 namespace android {
 namespace {
 
-constexpr uint32_t kFormatRaw16 = 32, kFormatP010 = 54, kFormatVendorP010 = 0x7FA30C0A;
-
 // Where the times of a night capture's first stage end in its list; the drawer resets it after the second stage. The
 // mutex also covers the drawer.
 constinit std::mutex splitMutex;
 int gCapAlgoTextCount = 0;
-
-bool is10Bit(uint32_t format) { return format == kFormatP010 || format == kFormatVendorP010; }
 
 bool isNightAlgo(AlgoType type) {
     return type == ALGO_TYPE_SUPERNIGHT || type == ALGO_TYPE_DARKSIGHT || type == ALGO_TYPE_PORTRAIT_SUPERNIGHT;
@@ -110,7 +107,7 @@ bool AlgoInterface::ProcessPass::execute() {
     if (data.param("quick_jpeg", false) && !data.algoFlag.empty())
         addTime("pre_" + algoTypeToString(data.algoFlag.front()).substr(sizeof("vyn_algo_") - 1),
                 data.param("cb_timer_preprocess"));
-    if (inputFormat != kFormatRaw16) AutoTimeCalculater::clear(0);
+    if (inputFormat != kRaw16) AutoTimeCalculater::clear(0);
     timesAreDrawn = VYNDrawAlgoText::getCapAlgoVisualFlag(&data);
 
     unpackRaw();
@@ -283,7 +280,7 @@ void AlgoInterface::ProcessPass::drawTimes() {
         VYNDrawAlgoText::drawCaptureAlogInfos(&data, data.logicMetadata[0], gReserveValue, gCapAlgoTextCount);
     }
     AutoTimeCalculater::printDebugInfoToYUV(data.vynInputBuff[0].imageBuffer, 0);
-    if (inputFormat != kFormatRaw16) AutoTimeCalculater::clear(0);
+    if (inputFormat != kRaw16) AutoTimeCalculater::clear(0);
 }
 
 }  // namespace android

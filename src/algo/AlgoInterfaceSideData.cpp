@@ -1,4 +1,5 @@
 #include "base/VYNCaptureUtils.h"
+#include "base/VYNText.h"
 #include "overlay/VYNDrawAlgoText.h"
 
 #include <pictral/AlgoInterface.h>
@@ -163,7 +164,7 @@ void AlgoInterface::setWaterMarkMasterExtenderInfo(callback_data_t* result, Pict
     for (const WatermarkOverlayElement& element : elements) writeElement(out, element);
     out.value(info.tail);
 
-    result->params.push_back({"watermark_master_params_addr", std::to_string(reinterpret_cast<int64_t>(block))});
+    result->params.push_back({"watermark_master_params_addr", addressText(block)});
     result->params.push_back({"watermark_master_params_size", std::to_string(size)});
     total += size;
 }

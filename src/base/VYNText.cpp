@@ -77,6 +77,8 @@ const std::string& firstValue(const std::map<std::string, std::vector<std::strin
     return entry == reply.end() || entry->second.empty() ? none : entry->second.front();
 }
 
+std::string addressText(const void* object) { return std::to_string(reinterpret_cast<int64_t>(object)); }
+
 bool writeAll(int fd, const void* data, size_t size) {
     const char* rest = static_cast<const char*>(data);
     while (size > 0) {

@@ -34,6 +34,10 @@ int64_t getValue(const std::vector<params_key_value_t>& params, const std::strin
 // First text under the key of an application's reply; empty when the key or its list is missing.
 const std::string& firstValue(const std::map<std::string, std::vector<std::string>>& reply, const std::string& key);
 
+// An object's address as parameters carry it between library, client and algorithms. Signed: the phone marks addresses
+// in their highest bits, and readers refuse numbers that don't fit.
+std::string addressText(const void* object);
+
 // Float to integer as the phone's processor does it: clamped to the type, 0 for "not a number".
 template <class T>
 T saturate(double value) {
@@ -60,6 +64,7 @@ std::string fileNamePart(std::string text);  // text that may stand in a file na
 std::string packageFolder(const std::string& package, const std::string& def = "com.kelmar.camera");
 
 }  // namespace android
+using android::addressText;
 using android::containsSubStr;
 using android::convertString2Set;
 using android::convertVector2String;

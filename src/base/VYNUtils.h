@@ -13,8 +13,6 @@ public:
     static bool isMasterModeHighResolution(PictralData* data);
     static int getResolutionEnhanceIdx(PictralData* data);
     static bool isBokehNeedCrop(PictralData* data, int slot);
-    static bool isRearBokeh_1_5X(PictralData* data, AlgoPreviewProcessData* item);
-    static bool isRearBokeh_3_7X(PictralData* data, AlgoPreviewProcessData* item);
 };
 
 }  // namespace android

@@ -5,6 +5,7 @@
 
 #include "base/AutoTimeCalculater.h"
 #include "debug/VYNDump.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNCoreLog.h>
@@ -19,8 +20,7 @@ namespace android {
 
 namespace {
 
-constexpr uint32_t kFormatYuv420 = 35, kScanlineStep = 64;
-constexpr uint64_t kUsage = 0x20003;  // read often by the processor, written by the camera
+constexpr uint32_t kScanlineStep = 64;
 
 void logIso(const char* what, const camera_metadata* metadata) {
     void* value = nullptr;
@@ -57,9 +57,9 @@ int VYNCaptureModeManager::loadSimulateBuffer(PictralData* data, int index) {
     if (!input) return 0;
     const VynBufferPlane& inputPlane = input.planes.planes[0];
 
-    const uint32_t format = inputPlane.scanline % kScanlineStep == 0 ? kFormatYuv420 : input.planes.format;
+    const uint32_t format = inputPlane.scanline % kScanlineStep == 0 ? kNv12 : input.planes.format;
     AHardwareBuffer* allocated = nullptr;
-    if (VYNMemTrace::HardwareBuff::allocate(input.planes.width, input.planes.height, format, &allocated, kUsage,
+    if (VYNMemTrace::HardwareBuff::allocate(input.planes.width, input.planes.height, format, &allocated, kImageUsage,
                                             __FILE_NAME__, __LINE__) != 0) {
         VYN_LOGE(LOGIC, "ALLOCATE error");
         return 0;

@@ -4,6 +4,7 @@
 
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatformClients.h"
+#include "base/VYNText.h"
 #include "deferred/VYNDeferJobBoostMgr.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -66,7 +67,7 @@ void VYNCaptureModeManager::callbackToApp(CallBackMsgType type, std::vector<std:
         if (out && out != &params) *out = params;
     };
     callback_data_t message;
-    message.params = {{"cb_result_ptr", std::to_string(reinterpret_cast<intptr_t>(result))},
+    message.params = {{"cb_result_ptr", addressText(result)},
                       {"output_params_cb_ptr", std::to_string(reinterpret_cast<uintptr_t>(&takeOutput))}};
     mDataCallback(type, {message}, nullptr, {});
 }

@@ -2,6 +2,7 @@
 #include <pictral/VYNParamsHolder.h>
 
 #include "base/VYNProperties.h"
+#include "base/VYNText.h"
 #include "client/ClientState.h"
 #include "client/Preview.h"
 #include "debug/VYNSimulation.h"
@@ -86,7 +87,7 @@ int camVynWrapperInit(const KV& params, const KV& vendorTags, const object_info_
         InitParamters* saved = nullptr;
         if (module == MODULE_BOTH) {
             saved = SavedInits::add(params, vendorTags, staticMetadata);
-            extra.push_back({"init_parameters", std::to_string(reinterpret_cast<long>(saved))});
+            extra.push_back({"init_parameters", addressText(saved)});
         }
         result = camVynPreviewInit(params, config, vendorTags, staticMetadata, extra);
         if (result != 0 && saved) SavedInits::remove(saved);

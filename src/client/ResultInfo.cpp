@@ -5,6 +5,7 @@
 
 #include "base/VYNErrorCode.h"
 #include "base/VYNPlatform.h"
+#include "model/PixelFormats.h"
 
 using namespace android;
 
@@ -13,7 +14,7 @@ namespace {
 enum MessageType { CAPTURE_RESULT = 0, PREVIEW_RESULT = 1, DROPPED_FRAME = 2 };
 enum OutputKind { OUTPUT_HEIF = 1, OUTPUT_RAW = 2 };
 
-constexpr uint32_t kNv21 = 17, kRaw16 = 32, kBlob = 33, kP010 = 54, kTenBitVendor = 0x7FA30C0A, kJpegInBlob = 256;
+constexpr uint32_t kJpegInBlob = 256;
 constexpr std::string_view kTimingPrefix = "cb_timer";
 
 // The description of a result as the application reads it, in the order of its keys.
@@ -42,8 +43,7 @@ private:
     void readBuffer() {
         VynBufferDesc desc;
         camVynBufferDesc(mResult.image.imageBuffer, &desc);
-        const bool tenBits = VYNParamsHolder::get<bool>(mResult.params, "10bits_enable") ||
-                             desc.format == kTenBitVendor || desc.format == kP010;
+        const bool tenBits = VYNParamsHolder::get<bool>(mResult.params, "10bits_enable") || is10Bit(desc.format);
         mWidth = desc.width;
         mHeight = desc.height;
         mStride = tenBits ? desc.rowStride / 2 : desc.rowStride;
@@ -56,7 +56,7 @@ private:
         if (isMTKPlatform() && mResult.outputFormat == OUTPUT_HEIF && !encodedHere()) return kP010;
         if (format != kBlob) return format;
         if (!encodedHere()) return kJpegInBlob;
-        return tenBits ? kTenBitVendor : kNv21;
+        return tenBits ? kVendorP010 : kNv21;
     }
 
     template <class T>

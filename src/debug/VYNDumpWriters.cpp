@@ -6,6 +6,7 @@
 #include "base/VYNMemMonitor.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>
@@ -35,8 +36,8 @@ bool writeAndClose(File file, const void* data, size_t size) {
 
 template <class... A>
 std::string filePath(const char* format, A... parts) {
-    char path[256];
-    snprintf(path, sizeof(path), format, parts...);
+    std::string path(snprintf(nullptr, 0, format, parts...), '\0');
+    snprintf(path.data(), path.size() + 1, format, parts...);
     return path;
 }
 
@@ -83,13 +84,13 @@ ssize_t loadPlanes(VynBufferPlanes& planes, const char* path, int file) {
 
 const char* VYNDump::fileExtension(uint32_t format) {
     switch (format) {
-        case 17:
-        case 35:
-        case 54:
-        case 0x7FA30C0A:
+        case kNv21:
+        case kNv12:
+        case kP010:
+        case kVendorP010:
             return "yuv";
-        case 33:
-        case 0x20203859:
+        case kBlob:
+        case kY8:
             return "y";
         default:
             return "raw";

@@ -1,6 +1,7 @@
 #include "encode/ExifParts.h"
 
 #include "base/VYNProperties.h"
+#include "base/VYNText.h"
 
 #include <pictral/Binc.h>
 #include <pictral/VYNCoreLog.h>
@@ -144,7 +145,7 @@ void fillExifStatistics(VYNExifData& exif, const ExifMetadata& metadata) {
         const uint8_t* copy = copyOf(*payload);
         if (!copy) VYN_LOGW(SW_JPEG, "%s", kind.missing);
         exif.extraParams.push_back({kind.sizeKey, std::to_string(payload->size())});
-        exif.extraParams.push_back({kind.dataKey, std::to_string(reinterpret_cast<intptr_t>(copy))});
+        exif.extraParams.push_back({kind.dataKey, addressText(copy)});
     }
 }
 

@@ -10,6 +10,7 @@
 #include "encode/SoftJpeg.h"
 #include "encode/UltraHdr.h"
 #include "image/AlignSamples.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 
@@ -26,7 +27,6 @@
 namespace android {
 namespace {
 
-constexpr uint32_t kBlob = 33;
 constexpr int kEncodeHeif = 18;  // message to the client
 
 void copyWatermarkImage(WatermarkCaptureImage& watermark) {

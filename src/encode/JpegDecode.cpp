@@ -4,6 +4,7 @@
 #include "base/VYNProperties.h"
 #include "debug/VYNDump.h"
 #include "encode/JpegExif.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 
@@ -22,8 +23,6 @@
 namespace android {
 namespace {
 
-constexpr uint32_t kNv21 = 17;
-constexpr uint64_t kNv21Usage = 0x20003;  // the processor reads it often, the camera writes it
 constexpr uint64_t kMostBytes = 1ull << 31;
 constexpr uint32_t kBandRows = 16;  // what one raw read of a 4:2:0 picture gives
 
@@ -240,7 +239,7 @@ BufferRef decodeJpeg(const uint8_t* jpeg, size_t size) {
     JpegToNv21 decoder;
     if (!decoder.start(jpeg, size)) return nullptr;
     AHardwareBuffer* buffer = nullptr;
-    VYNMemTrace::HardwareBuff::allocate(decoder.width(), decoder.height(), kNv21, &buffer, kNv21Usage, __FILE_NAME__,
+    VYNMemTrace::HardwareBuff::allocate(decoder.width(), decoder.height(), kNv21, &buffer, kImageUsage, __FILE_NAME__,
                                         __LINE__);
     BufferRef image(buffer);
     const PlaneLock lock(buffer, kLockReadWrite);

@@ -1,6 +1,7 @@
 #include "encode/SideImages.h"
 
 #include "base/VYNText.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
@@ -10,7 +11,6 @@
 namespace android {
 namespace {
 
-constexpr uint64_t kUsage = 0x20003;  // the processor reads it often, the camera writes it
 constexpr uint64_t kShortSide = 960, kAlignment = 64;
 
 uint32_t even(uint64_t value) { return static_cast<uint32_t>(value + value % 2); }
@@ -30,7 +30,7 @@ BufferRef makeView(AHardwareBuffer* picture) {
     if (!source || source.planes.width == 0 || source.planes.height == 0) return nullptr;
     const PictureSize size = viewSize(source.planes.width, source.planes.height);
     AHardwareBuffer* buffer = nullptr;
-    if (VYNMemTrace::HardwareBuff::allocate(size.width, size.height, source.planes.format, &buffer, kUsage,
+    if (VYNMemTrace::HardwareBuff::allocate(size.width, size.height, source.planes.format, &buffer, kImageUsage,
                                             __FILE_NAME__, __LINE__) != 0)
         return nullptr;
     BufferRef view(buffer);
@@ -51,7 +51,7 @@ void generateQuickView(PictralData* data) {
     std::vector<callback_data_t> results(1);
     callback_data_t& result = results[0];
     result.timeStamp = data->identity;
-    result.params.push_back({"ref_buffer", to_string(reinterpret_cast<uintptr_t>(view.get()))});
+    result.params.push_back({"ref_buffer", addressText(view.get())});
     if (data->param("burst_shot", false) && data->param("first_burst", false))
         result.refTimestamp = data->vynInputBuff[0].timestamp;
     callback(1, results, nullptr, {});  // the client copies the view

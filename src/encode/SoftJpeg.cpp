@@ -5,6 +5,7 @@
 #include "base/VYNProperties.h"
 #include "encode/EncodeDump.h"
 #include "encode/JpegExif.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCmdThread.h>
 #include <pictral/VYNCoreLog.h>
@@ -19,11 +20,6 @@
 
 namespace android {
 namespace {
-
-constexpr uint32_t kNv21 = 17, kYuv420 = 35, kP010 = 54, kVendorP010 = 0x7FA30C0A, kBlob = 33;
-constexpr uint64_t kIntermediateUsage = 0x20003;
-
-bool is10Bit(uint32_t format) { return format == kP010 || format == kVendorP010; }
 
 // ---- libjpeg
 
@@ -253,8 +249,8 @@ private:
     static bool allocate(AHardwareBuffer* picture, const VYNExifData& exif, AHardwareBuffer*& out) {
         VynBufferDesc desc;
         camVynBufferDesc(picture, &desc);
-        return VYNMemTrace::HardwareBuff::allocate(outputRoom(desc.sizeNoPadding, exif), 1, kBlob, &out,
-                                                   kIntermediateUsage, __FILE_NAME__, __LINE__) == 0;
+        return VYNMemTrace::HardwareBuff::allocate(outputRoom(desc.sizeNoPadding, exif), 1, kBlob, &out, kImageUsage,
+                                                   __FILE_NAME__, __LINE__) == 0;
     }
 
     uint32_t mTextSize = 0;
@@ -262,7 +258,7 @@ private:
 
 }  // namespace
 
-bool isJpegInputFormat(uint32_t format) { return format == kNv21 || format == kYuv420 || is10Bit(format); }
+bool isJpegInputFormat(uint32_t format) { return format == kNv21 || format == kNv12 || is10Bit(format); }
 
 JpegInput::JpegInput(AHardwareBuffer* picture, bool packed) : mLock(picture, kLockRead) {
     if (!mLock || !isJpegInputFormat(mLock.planes.format)) return;
@@ -324,7 +320,7 @@ int sw_encode_data(VYNJpegInImage* image, unsigned char* outBuffer, int quality,
         VYN_LOGW(SW_JPEG, "not support jcs: %d", jcs);
         return -1;
     }
-    if (jcs != JCS_GRAYSCALE && (!image->uvData || (image->format != kNv21 && image->format != kYuv420))) {
+    if (jcs != JCS_GRAYSCALE && (!image->uvData || (image->format != kNv21 && image->format != kNv12))) {
         VYN_LOGW(SW_JPEG, "not support format: %d", image->format);
         return -1;
     }

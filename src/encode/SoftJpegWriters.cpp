@@ -1,5 +1,6 @@
 #include "encode/SoftJpeg.h"
 #include "image/kernel/VectorTypes.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 
@@ -71,7 +72,7 @@ void splitPairs(const uint8_t* pairs, uint32_t count, uint8_t* first, uint8_t* s
 // The interleaved chroma rows of an image.
 struct ChromaRows {
     const VYNJpegInImage& image;
-    const bool cbFirst = image.format == 35;
+    const bool cbFirst = image.format == kNv12;
     // A packed plane of odd width lacks the last pair.
     const uint32_t pairs = std::max(std::min((image.width + 1) / 2, image.uvStride / 2), 1u);
 

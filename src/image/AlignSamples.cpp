@@ -1,15 +1,16 @@
 #include "image/AlignSamples.h"
 
+#include "model/PixelFormats.h"
+
 #include <pictral/VYNFormatConverter.h>
 #include <pictral/VynBuffer.h>
 
 namespace android {
 
 bool alignSamples(AHardwareBuffer* image, bool high) {
-    constexpr uint32_t kP010 = 54, kVendorP010 = 0x7FA30C0A;
     const PlaneLock lock(image, kLockReadWrite);
     const VynBufferPlanes& planes = lock.planes;
-    if (!lock || (planes.format != kP010 && planes.format != kVendorP010)) return false;
+    if (!lock || !is10Bit(planes.format)) return false;
     const VynBufferPlane& luma = planes.planes[0];
     auto* const samples = reinterpret_cast<uint16_t*>(luma.data);
     const auto align = high ? VYNFormatConverter::p010LSB2MSB : VYNFormatConverter::p010MSB2LSB;

@@ -1,8 +1,10 @@
 // Still images on their way from the application to the algorithms and back, and the transparency of watermarks.
 
 #include <pictral/VYNDataUtils.h>
+
 #include "image/AppBitmap.h"
 #include "image/kernel/CopyRect.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>
@@ -13,12 +15,9 @@
 namespace android {
 namespace {
 
-constexpr uint32_t kNv21 = 17;
-constexpr uint64_t kUsage = 0x20003;
-
 PlaneLock newNv21(void*& out, int width, int height) {
     out = nullptr;
-    VYNMemTrace::HardwareBuff::allocate(width, height, kNv21, &out, kUsage, __FILE_NAME__, __LINE__);
+    VYNMemTrace::HardwareBuff::allocate(width, height, kNv21, &out, kImageUsage, __FILE_NAME__, __LINE__);
     return PlaneLock(static_cast<AHardwareBuffer*>(out), kLockReadWrite);
 }
 

@@ -1,10 +1,12 @@
 // The 10-bit images of bitmaps with a gain map.
 
 #include <pictral/VYNDataUtils.h>
+
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNPlatform.h"
 #include "debug/VYNDump.h"
 #include "image/AppBitmap.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>
@@ -15,8 +17,6 @@
 namespace android {
 namespace {
 
-constexpr uint32_t kP010 = 0x7FA30C0A;
-constexpr uint64_t kUsage = 0x20003;
 constexpr int kSlowMs = 20;
 
 void dump(const AppBitmap& bitmap, const VYNParamsHolder& params) {
@@ -48,7 +48,7 @@ long VYNDataUtils::p0102rgba1010102(std::shared_ptr<VYNParamsHolder> params, voi
 bool VYNDataUtils::a2b10g10r10ToP010(void*& out, void* image, int width, int height) {
     const AutoTimeCalculater timer("a2b10g10r10ToP010", kSlowMs, 0);
     out = nullptr;
-    VYNMemTrace::HardwareBuff::allocate(width, height, kP010, &out, kUsage, __FILE_NAME__, __LINE__);
+    VYNMemTrace::HardwareBuff::allocate(width, height, kVendorP010, &out, kImageUsage, __FILE_NAME__, __LINE__);
     const PlaneLock p010(static_cast<AHardwareBuffer*>(out), kLockReadWrite);
     const int status =
         jov::rgbToYuvWithEdges({image, ptrdiff_t{4} * width, jov::BitmapPixels::Rgba10}, jov::YuvImage(p010.planes));

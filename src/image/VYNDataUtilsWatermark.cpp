@@ -24,7 +24,7 @@ slogan_info_v askForWatermark(VYNDataCallback callback, const std::vector<std::s
                  watermark.makeupHeight);
     };
     std::vector<callback_data_t> request(1);
-    request[0].params = {{"quick_size_ptr", to_string(reinterpret_cast<uintptr_t>(&texts))},
+    request[0].params = {{"quick_size_ptr", addressText(&texts)},
                          {"get_quick_watermark_ptr", to_string(reinterpret_cast<uintptr_t>(&getWatermarkCb))}};
     VYN_LOGI(LOGIC, "go to callback to app to get WaterMark start");
     callback(kGetQuickWatermark, request, nullptr, {});

@@ -1,8 +1,8 @@
 #include "base/AutoTimeCalculater.h"
-#include "image/RawFormats.h"
 #include "image/kernel/Mipi10.h"
 #include "image/kernel/QuadBayer.h"
 #include "image/kernel/VectorTypes.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>

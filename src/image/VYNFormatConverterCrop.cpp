@@ -1,8 +1,8 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNText.h"
 #include "image/ClipRect.h"
-#include "image/RawFormats.h"
 #include "image/kernel/CopyRect.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>

@@ -5,6 +5,7 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNLibrary.h"
 #include "image/ClipRect.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>
@@ -26,9 +27,6 @@ YuvWrapperOps::~YuvWrapperOps() {
 }
 
 namespace {
-
-constexpr uint32_t kNv21 = 17, kNv12 = 35, kP010 = 54, kVendorP010 = 0x7FA30C0A, kYv12 = 0x32315659;
-constexpr uint64_t kWorkingUsage = 0x20003;
 
 std::mutex libraryMutex;  // over the filling of both tables; their entries stay as they are afterwards
 
@@ -100,11 +98,9 @@ bool hasPlanes(const VynBufferPlanes& image, int count) {
     return true;
 }
 
-bool isTenBit(uint32_t format) { return format == kP010 || format == kVendorP010; }
-
 int scalePairs(const VynBufferPlanes& in, const VYNRECT& crop, const VynBufferPlanes& out) {
     Source source;
-    if (!gYuvWrapperOps.scaleYuv420sp || !hasPlanes(out, 2) || isTenBit(out.format) || !cropPairs(in, crop, 1, source))
+    if (!gYuvWrapperOps.scaleYuv420sp || !hasPlanes(out, 2) || is10Bit(out.format) || !cropPairs(in, crop, 1, source))
         return -1;
     const VynBufferPlane &luma = out.planes[0], &chroma = out.planes[1];
     return gYuvWrapperOps.scaleYuv420sp(source.planes[0], in.planes[0].rowStride, source.planes[1],
@@ -113,7 +109,7 @@ int scalePairs(const VynBufferPlanes& in, const VYNRECT& crop, const VynBufferPl
 }
 
 int scalePlanes(const VynBufferPlanes& in, const VYNRECT& crop, const VynBufferPlanes& out) {
-    if (!gYuvWrapperOps.scaleYuv420p || !hasPlanes(in, 3) || !hasPlanes(out, 3) || isTenBit(out.format)) return -1;
+    if (!gYuvWrapperOps.scaleYuv420p || !hasPlanes(in, 3) || !hasPlanes(out, 3) || is10Bit(out.format)) return -1;
     Source source;
     cropPlanes(in, crop, source);
     const VynBufferPlane* to = out.planes;
@@ -137,7 +133,7 @@ int scaleTenBit(const VynBufferPlanes& in, const VYNRECT& crop, const VynBufferP
 // 8-bit images of 10-bit ones take a second step, from a buffer of the input's format.
 int scaleTenBitTo8(const VynBufferPlanes& in, const VYNRECT& crop, const VynBufferPlanes& out, bool flag) {
     AHardwareBuffer* made = nullptr;
-    if (VYNMemTrace::HardwareBuff::allocate(out.width, out.height, in.format, &made, kWorkingUsage, __FILE_NAME__,
+    if (VYNMemTrace::HardwareBuff::allocate(out.width, out.height, in.format, &made, kImageUsage, __FILE_NAME__,
                                             __LINE__) != 0)
         return -1;
     const BufferRef scaled(made);
@@ -165,7 +161,7 @@ int VYNFormatConverter::scale(VynBufferPlanes& in, VynBufferPlanes& out, VYNRECT
             return scalePlanes(in, part, out);
         case kP010:
         case kVendorP010:
-            if (isTenBit(out.format)) return scaleTenBit(in, part, out, flag);
+            if (is10Bit(out.format)) return scaleTenBit(in, part, out, flag);
             return out.format == kNv21 || out.format == kNv12 ? scaleTenBitTo8(in, part, out, flag) : -1;
         default:
             return -1;

@@ -1,7 +1,7 @@
 #include "base/AutoTimeCalculater.h"
-#include "image/RawFormats.h"
 #include "image/kernel/BlockPacking.h"
 #include "image/kernel/Mipi10.h"
+#include "model/PixelFormats.h"
 #include "model/VYNBufferPool.h"
 
 #include <pictral/VYNCoreLog.h>

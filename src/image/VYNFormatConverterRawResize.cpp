@@ -1,6 +1,5 @@
 #include "base/AutoTimeCalculater.h"
 #include "image/ClipRect.h"
-#include "image/RawFormats.h"
 #include "image/kernel/Bilinear15.h"
 #include "model/PixelFormats.h"
 

@@ -5,8 +5,6 @@
 #include "base/VYNText.h"
 #include "debug/VYNDump.h"
 
-#include <pictral/VYNCoreLog.h>
-
 #include <algorithm>
 #include <cstring>
 #include <iterator>

@@ -4,6 +4,7 @@
 
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
@@ -14,8 +15,7 @@ namespace android {
 
 namespace {
 
-constexpr uint32_t kFormatNv21 = 17;
-constexpr uint64_t kWorkingUsage = 0x20003, kLockWrite = 0x30;
+constexpr uint64_t kLockWrite = 0x30;
 
 // The names stand in brackets here.
 std::string withoutBrackets(const std::string& list) {
@@ -25,8 +25,8 @@ std::string withoutBrackets(const std::string& list) {
 BufferRef bitmapToImage(const buffer_info_t& bitmap) {
     AHardwareBuffer* image = nullptr;
     if (!bitmap.data) return nullptr;
-    if (VYNMemTrace::HardwareBuff::allocate(bitmap.width, bitmap.height, kFormatNv21, &image, kWorkingUsage,
-                                            __FILE_NAME__, __LINE__) != 0)
+    if (VYNMemTrace::HardwareBuff::allocate(bitmap.width, bitmap.height, kNv21, &image, kImageUsage, __FILE_NAME__,
+                                            __LINE__) != 0)
         return nullptr;
     BufferRef owned(image);
     const PlaneLock lock(image, kLockWrite);

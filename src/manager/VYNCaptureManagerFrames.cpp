@@ -6,6 +6,7 @@
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "image/AlignSamples.h"
+#include "model/PixelFormats.h"
 #include "model/VYNBufferManager.h"
 #include "overlay/VYNDrawAlgoText.h"
 #include "reference/select/VYNRefFrameSelector.h"
@@ -26,13 +27,10 @@ namespace android {
 
 namespace {
 
-constexpr uint32_t kFormatRaw16 = 32, kFormatBlob = 33, kFormatP010 = 54, kFormatVendorP010 = 0x7FA30C0A;
 constexpr uint64_t kTuningUsage = 0x20003, kLockWrite = 0x30;
 constexpr int kOperationModeDefault = 0x8011, kOperationModeCropped = 0x8030;
 constexpr float kRawCrop = 0.5f;
 constexpr int kMessageReleaseImages = 7;
-
-bool is10Bit(uint32_t format) { return format == kFormatP010 || format == kFormatVendorP010; }
 
 // The role of the camera that leads the capture. The pipeline number is the camera service's.
 int masterRoleOf(VYNCapMode mode, int masterPipeline, int cameraId) {
@@ -146,8 +144,8 @@ void VYNCaptureManager::setMasterRole(PictralData& frame) {
 
 // On one of the platforms the tuning data come inside the metadata.
 void VYNCaptureManager::addIspTuning(PictralData& frame, uint32_t format) {
-    const char* tag = format == kFormatRaw16 ? "com.mediatek.control.capture.ispTuningDataRaw"
-                                             : "com.mediatek.control.capture.ispTuningDataYuv";
+    const char* tag = format == kRaw16 ? "com.mediatek.control.capture.ispTuningDataRaw"
+                                       : "com.mediatek.control.capture.ispTuningDataYuv";
     void* data = nullptr;
     size_t size = 0;
     VYNMetadata::getMetadata(frame.physicMetadata[0], m_vendorTagMap, tag, &data, &size);
@@ -155,7 +153,7 @@ void VYNCaptureManager::addIspTuning(PictralData& frame, uint32_t format) {
     if (!data || size == 0) return;
 
     AHardwareBuffer* buffer = nullptr;
-    if (VYNMemTrace::HardwareBuff::allocate(size, 1, kFormatBlob, &buffer, kTuningUsage, __FILE_NAME__, __LINE__) != 0)
+    if (VYNMemTrace::HardwareBuff::allocate(size, 1, kBlob, &buffer, kTuningUsage, __FILE_NAME__, __LINE__) != 0)
         return;
     frame.vynInputBuff[0].tdataBuffer = buffer;
     const PlaneLock lock(buffer, kLockWrite);

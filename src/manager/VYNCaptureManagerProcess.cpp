@@ -8,6 +8,7 @@
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "debug/VYNSimulation.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
@@ -68,7 +69,6 @@ int commonRole(const std::vector<image_info_t>& images) {
 
 // The raw frame that the YUV frame behind it was made from.
 bool hasRawBeforeYuv(const PictralData& record) {
-    constexpr uint32_t kFormatRaw10 = 37, kFormatRaw16 = 32;
     size_t found = 0;
     for (int i = 0; i + 1 < record.frameNum; ++i) {
         const VYNBufferInfo& slot = record.vynInputBuff[i];
@@ -78,7 +78,7 @@ bool hasRawBeforeYuv(const PictralData& record) {
     }
     if (found >= record.bufferDescs.size()) return false;
     const uint32_t format = record.bufferDescs[found].format;
-    return format == kFormatRaw10 || format == kFormatRaw16;
+    return format == kRaw10 || format == kRaw16;
 }
 
 void logRequest(const PictralData& record) {

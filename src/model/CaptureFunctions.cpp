@@ -28,7 +28,7 @@ bool isFallback(VYNParamsHolder* params, std::initializer_list<int> operationMod
     return std::find(operationModes.begin(), operationModes.end(), mode) != operationModes.end();
 }
 
-bool canCrop(uint32_t format) { return format == 17 || format == 35 || format == 54 || format == 0x7FA30C0A; }
+bool canCrop(uint32_t format) { return format == kNv21 || format == kNv12 || is10Bit(format); }
 
 // Even in all four values, since two pixels share their chroma samples, and inside the image.
 VYNRECT cropInside(const VYNRECT& rect, uint32_t width, uint32_t height) {
@@ -111,14 +111,14 @@ int getCropType(PictralData* data) {
 
 DataType getDataType(uint32_t format) {
     switch (format) {
-        case 17:
-        case 35:
-        case 54:
+        case kNv21:
+        case kNv12:
+        case kP010:
         case 0x32315659:
-        case 0x7FA30C0A:
+        case kVendorP010:
             return DATA_TYPE_YUV;
-        case 32:
-        case 37:
+        case kRaw16:
+        case kRaw10:
             return DATA_TYPE_RAW;
         default:
             return DATA_TYPE_INVAILD;

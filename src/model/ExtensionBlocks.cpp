@@ -13,8 +13,6 @@ namespace {
 
 void* namedBlock(const std::string& address) { return reinterpret_cast<void*>(parseNumber<int64_t>(address, 0)); }
 
-std::string addressText(const void* address) { return std::to_string(reinterpret_cast<int64_t>(address)); }
-
 }  // namespace
 
 bool ExtensionEntries::add(ExtensionBlockId id, const void* address, int64_t size) {

@@ -3,7 +3,6 @@
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNUtils.h"
 
-#include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 

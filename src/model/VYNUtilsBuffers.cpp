@@ -1,6 +1,7 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNUtils.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>
@@ -11,9 +12,6 @@
 namespace android {
 
 namespace {
-
-constexpr uint32_t kNv21 = 17, kNv12 = 35;
-constexpr uint64_t kCopyUsage = 0x20003;  // read often by the processor, written by the camera
 
 void copyPlane(const VynBufferPlane& from, const VynBufferPlane& to) {
     const uint32_t rows = std::min(from.scanline, to.scanline);
@@ -63,7 +61,7 @@ void* VYNUtils::copyHardwareBuffer(void* source, void* destination, bool readonl
     camVynBufferDesc(from, &desc);
     const bool toNv12 = wantsNv12(desc.format);
     AHardwareBuffer* copy = nullptr;
-    if (VYNMemTrace::HardwareBuff::allocate(desc.width, desc.height, toNv12 ? kNv12 : desc.format, &copy, kCopyUsage,
+    if (VYNMemTrace::HardwareBuff::allocate(desc.width, desc.height, toNv12 ? kNv12 : desc.format, &copy, kImageUsage,
                                             __FILE_NAME__, __LINE__) != 0)
         return nullptr;
     BufferRef owned(copy);

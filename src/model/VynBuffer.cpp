@@ -70,7 +70,7 @@ void fillPlanes(VynBufferPlanes& out, const AHardwareBuffer_Desc& desc, const AH
 
 int camVynBufferAllocate(uint32_t width, uint32_t height, uint32_t format, AHardwareBuffer** out, uint64_t usage, KV*) {
     if (!out) return -EINVAL;
-    if (format == 35 && VYNJsonParser::getJsonValue<bool>("com.kelmar.preview.support.nv12", false, ""))
+    if (format == kNv12 && VYNJsonParser::getJsonValue<bool>("com.kelmar.preview.support.nv12", false, ""))
         usage |= AHARDWAREBUFFER_USAGE_GPU_SAMPLED_IMAGE;
     AHardwareBuffer_Desc desc{};
     desc.width = width;

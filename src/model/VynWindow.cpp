@@ -2,6 +2,7 @@
 
 #include "base/VYNJsonParser.h"
 #include "model/ChipMetadata.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 
@@ -19,7 +20,6 @@ std::recursive_mutex android::gVYNBufferLock;
 namespace {
 
 constexpr size_t kBufferCount = 20;
-constexpr int kP010 = 54;
 constexpr uint64_t kUsageCameraWrite = 0x20000;
 constexpr uint64_t kUsage10Bit = 1ull << 30;  // one of the chip maker's own bits
 

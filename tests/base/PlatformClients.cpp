@@ -110,20 +110,21 @@ TEST(Wakelock, WithoutTheLibraryItsOwnerHearsOfEachChange) {
 }
 
 TEST(Wakelock, IsGivenBackAfterItsTime) {
+    using Clock = std::chrono::steady_clock;
     const standin::Phone phone;
-    std::atomic<int> timeouts{0};
     std::atomic<bool> isHeld{false};
+    std::promise<Clock::time_point> timeout;  // a second one would throw
     WakelockGuard guard(
-        "ISP", [&](bool acquired, const std::string&) { isHeld = acquired; }, 900, [&] { ++timeouts; });
+        "ISP", [&](bool acquired, const std::string&) { isHeld = acquired; }, 900,
+        [&] { timeout.set_value(Clock::now()); });
     guard.acquire();
-    std::this_thread::sleep_for(600ms);
+    std::this_thread::sleep_for(300ms);
+    const auto updated = Clock::now();
     guard.update();
-    std::this_thread::sleep_for(600ms);
-    EXPECT_TRUE(isHeld) << "armed anew";
-    EXPECT_EQ(timeouts, 0);
+    EXPECT_TRUE(isHeld);
+    EXPECT_GE(timeout.get_future().get() - updated, 900ms) << "armed anew";
     for (int i = 0; i < 100 && isHeld; ++i) std::this_thread::sleep_for(50ms);
     EXPECT_FALSE(isHeld);
-    EXPECT_EQ(timeouts, 1);
 }
 
 TEST(Wakelock, IsGivenBackAlsoWhenTheTimeoutTakesItAgainMeanwhile) {

@@ -70,6 +70,13 @@ TEST(Text, ReadsNumbersOfListsAndReplies) {
     EXPECT_EQ(fileNamePart("../a/b"), ".._a_b");
 }
 
+TEST(Text, AddressesThatThePhoneMarksAreReadBack) {
+    for (const uint64_t address : {0x7fff'1234'5678ull, 0xb400'0071'2345'6780ull}) {
+        const std::string text = addressText(reinterpret_cast<void*>(address));
+        EXPECT_EQ(static_cast<uint64_t>(parseNumber<int64_t>(text, 0)), address);
+    }
+}
+
 TEST(Platform, AnswersFromPropertiesAndSystemFiles) {
     const standin::Phone phone;
     phone.file("/proc/meminfo", "MemTotal:   16000000 kB\nMemAvailable:    7654321 kB\n");

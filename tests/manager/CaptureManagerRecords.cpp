@@ -4,7 +4,6 @@
 
 #include <cstring>
 #include <functional>
-#include <thread>
 
 namespace {
 
@@ -27,9 +26,6 @@ protected:
         testalgos::control().seeRecord = [=](const std::string& made, PictralData* record) {
             if (made == call) look(*record);
         };
-    }
-    void waitForIdle() {
-        while (!manager->isIdle()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
 };
 

@@ -2,6 +2,7 @@
 
 #include "image/kernel/CopyRect.h"
 #include "image/kernel/Flip.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 
@@ -132,8 +133,8 @@ int rotatePlane(const void* src, void* dst, int bitDepth, int angle, int width, 
 }
 
 int rotateMirror(android::VynBufferPlanes& in, android::VynBufferPlanes& out, int angle, bool mirror) {
-    const bool eightBit = in.format == 17 || in.format == 35;
-    if (!eightBit && in.format != 54 && in.format != 0x7FA30C0A) {
+    const bool eightBit = in.format == kNv21 || in.format == kNv12;
+    if (!eightBit && !is10Bit(in.format)) {
         VYN_LOGE(LOGIC, "format %d not support yet!", in.format);
         return -1;
     }

@@ -1,6 +1,7 @@
 #include "image/YuvRgb.h"
 
 #include "image/kernel/VectorTypes.h"
+#include "model/PixelFormats.h"
 
 #include <algorithm>
 
@@ -351,8 +352,8 @@ YuvImage::YuvImage(const android::VynBufferPlanes& planes)
       height(planes.height),
       lumaStride(int32_t(planes.planes[0].rowStride)),
       chromaStride(int32_t(planes.planes[1].rowStride)),
-      tenBit(planes.format == 54 || planes.format == 0x7FA30C0A),
-      cbFirst(tenBit || planes.format == 35) {}
+      tenBit(is10Bit(planes.format)),
+      cbFirst(tenBit || planes.format == kNv12) {}
 
 int rgbToYuv(Bitmap bitmap, YuvImage image) {
     const int status = check(bitmap, image);

@@ -4,6 +4,7 @@
 #include "base/VYNLibrary.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
@@ -180,9 +181,8 @@ float VYNRefFrameSelector::getSharpness(VYNBufferInfo& frame) {
 }
 
 ClarityFrames clarityFrames(const VynBufferPlanes& planes) {
-    constexpr uint32_t kNv21 = 17, kYuv420 = 35;
     const VynBufferPlane& luma = planes.planes[0];
-    const int format = planes.format == kNv21 ? 1 : planes.format == kYuv420 ? 2 : 0;
+    const int format = planes.format == kNv21 ? 1 : planes.format == kNv12 ? 2 : 0;
     return {static_cast<int32_t>(planes.width),
             static_cast<int32_t>(planes.height),
             static_cast<int32_t>(luma.rowStride),

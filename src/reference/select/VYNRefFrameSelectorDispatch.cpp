@@ -5,6 +5,7 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatformClients.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
@@ -157,7 +158,7 @@ void collectScores(PictralData& data, int featureType, float* out) {
     for (int i = 0; i < frameCount(data); ++i) {
         if (!candidates.takes(i)) continue;
         const uint32_t format = formatOf(data, i);
-        if (format == 17 || format == 35)
+        if (format == kNv21 || format == kNv12)
             out[i] = data.vynInputBuff[i].sharpness;
         else
             VYN_LOGI(LOGIC, "%s, unsupported format: %d", frameText(data, i).c_str(), format);

@@ -5,6 +5,7 @@
 #include <pictral/VYNCropUtils.h>
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
+#include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
@@ -17,13 +18,11 @@
 namespace android {
 namespace {
 
-constexpr uint32_t kNv21 = 17, kP010 = 54, kVendorP010 = 0x7FA30C0A;
-constexpr uint64_t kUsage = 0x20003;
-
 BufferRef allocate(uint32_t width, uint32_t height, uint32_t format) {
     AHardwareBuffer* buffer = nullptr;
     if (width == 0 || height == 0 ||
-        VYNMemTrace::HardwareBuff::allocate(width, height, format, &buffer, kUsage, __FILE_NAME__, __LINE__) != 0) {
+        VYNMemTrace::HardwareBuff::allocate(width, height, format, &buffer, kImageUsage, __FILE_NAME__, __LINE__) !=
+            0) {
         VYN_LOGE(LOGIC, "alloc buffer error, return");
         return nullptr;
     }
@@ -76,7 +75,7 @@ void VYNRefFrameSelector::scaleReference(PictralData* data, int index, std::vect
     VynBufferDesc desc;
     camVynBufferDesc(image, &desc);
     BufferRef nv21;
-    if (desc.format == kP010 || desc.format == kVendorP010) {
+    if (is10Bit(desc.format)) {
         nv21 = toNv21(image, data->param("is_vyn_parallel_mode", false) && isParallelMode(data->capMode));
         if (!nv21) return;
         image = nv21.get();
