@@ -3,14 +3,13 @@
 // Camera metadata of a preview frame, with the vendor tags that cameras fill.
 
 #include <pictral/VYNMetadata.h>
-#include <pictral/VynBuffer.h>
 
 #include "standin.h"
 
 #include <system/camera_metadata.h>
 
 #include <cstdint>
-#include <initializer_list>
+#include <memory>
 #include <string>
 #include <type_traits>
 #include <vector>
@@ -33,15 +32,11 @@ public:
     }
 
     // With room for what the library writes.
-    static MetaRef newBlock() {
-        camera_metadata* const made = allocate_camera_metadata(32, 32'768);
-        MetaRef block(VYNMetadata::copyMetadata(made));
-        free_camera_metadata(made);
-        return block;
-    }
+    using Block = std::unique_ptr<camera_metadata, decltype(&free_camera_metadata)>;
+    static Block newBlock() { return {allocate_camera_metadata(32, 32'768), free_camera_metadata}; }
 
     template <class Tag, class T>
-    int set(const MetaRef& block, Tag tag, const std::vector<T>& values) const {
+    int set(const Block& block, Tag tag, const std::vector<T>& values) const {
         if constexpr (std::is_convertible_v<Tag, const char*>)
             return VYNMetadata::setMetadata(block.get(), ids, tag, values.data(), static_cast<int>(values.size()));
         else

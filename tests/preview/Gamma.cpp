@@ -150,7 +150,7 @@ TEST_F(Gamma, FrameGetsTheCamerasOwnCurveOrATunedOne) {
     std::vector<int> hlg(kGammaPoints, -7), srgb(kGammaPoints, -7);
     EXPECT_EQ(getPreviewGamma(nullptr, tags.ids, 0, hlg.data(), srgb.data()), -1);
 
-    const MetaRef block = CameraTags::newBlock();
+    const CameraTags::Block block = CameraTags::newBlock();
     EXPECT_EQ(getPreviewGamma(block.get(), tags.ids, 0, hlg.data(), srgb.data()), 0);
     EXPECT_EQ(hlg[0], -7) << "the camera says nothing";
     EXPECT_EQ(srgb[0], 3);
