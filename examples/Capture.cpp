@@ -22,6 +22,8 @@
 #include <optional>
 #include <sstream>
 #include <string>
+#include <string_view>
+#include <system_error>
 #include <vector>
 
 namespace {
@@ -264,13 +266,25 @@ Result takeBurst(const std::vector<Photo>& photos, bool isHdr) {
 // Nobody wants to wait for a picture that then has no place.
 bool canWrite(const std::string& path) {
     const std::string folder = std::filesystem::path(path).parent_path();
-    if (access(path.c_str(), W_OK) == 0) return true;
-    if (errno == ENOENT && access(folder.empty() ? "." : folder.c_str(), W_OK) == 0) return true;
+    std::error_code error;
+    if (std::filesystem::is_directory(path, error))
+        errno = EISDIR;
+    else if (access(path.c_str(), W_OK) == 0)
+        return true;
+    else if (errno == ENOENT && access(folder.empty() ? "." : folder.c_str(), W_OK) == 0)
+        return true;
     perror(path.c_str());
     return false;
 }
 
-bool report(const Result& result, const std::string& path) {
+// Its description stands in the picture's XMP data.
+bool hasGainMap(const std::vector<uint8_t>& jpeg) {
+    constexpr std::string_view kName = "hdrgm:Version";
+    return std::search(jpeg.begin(), jpeg.end(), kName.begin(), kName.end()) != jpeg.end();
+}
+
+bool report(const Result& result, const Options& options) {
+    const std::string& path = options.output;
     if (!result.errors.empty()) fprintf(stderr, "The library reports errors: %s\n", result.errors.c_str());
     if (result.jpeg.empty()) {
         fputs(
@@ -289,6 +303,8 @@ bool report(const Result& result, const std::string& path) {
         const size_t colon = stage.rfind(':');
         printf("%8s ms  %s\n", stage.substr(colon + 1).c_str(), stage.substr(0, colon).c_str());
     }
+    if (options.isHdr && !hasGainMap(result.jpeg))
+        puts("Nothing in it is brighter than white: it is a plain JPEG, not an Ultra HDR one");
     printf("The picture of %d x %d is in %s\n", result.width, result.height, path.c_str());
     return true;
 }
@@ -310,5 +326,5 @@ int main(int count, char** arguments) {
     const Result result = takeBurst(photos, options->isHdr);
     camVynDeinit(nullptr, {});
     camVynDestroy();
-    return report(result, options->output) ? EXIT_SUCCESS : EXIT_FAILURE;
+    return report(result, *options) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -7,18 +7,27 @@
 
 #include <jpeglib.h>
 
+#include <jerror.h>
+
 namespace {
 
-// Whatever is wrong with the file is printed behind its name; what makes it useless ends the program.
+// The library's threads may be at work, so nothing is taken down under them.
+[[noreturn]] void giveUp() { quick_exit(EXIT_FAILURE); }
+
+// False for folders, too.
+bool canRead(FILE* file) { return file && (ungetc(getc(file), file) != EOF || !ferror(file)); }
+
+// What is wrong with the file is printed behind its name and ends the program: half a photo would spoil the picture.
 class PhotoFile {
 public:
     explicit PhotoFile(const std::string& path) : mPath(path), mFile(fopen(path.c_str(), "rb"), fclose) {
-        if (!mFile) {
+        if (!canRead(mFile.get())) {
             perror(path.c_str());
-            exit(EXIT_FAILURE);
+            giveUp();
         }
         jpeg.err = jpeg_std_error(&mErrors);
-        mErrors.output_message = print;
+        mErrors.error_exit = fail;
+        mErrors.emit_message = judge;
         jpeg.client_data = const_cast<char*>(mPath.c_str());
         jpeg_create_decompress(&jpeg);
         jpeg_stdio_src(&jpeg, mFile.get());
@@ -31,10 +40,15 @@ public:
     jpeg_decompress_struct jpeg{};
 
 private:
-    static void print(j_common_ptr jpeg) {
+    static void fail(j_common_ptr jpeg) {
         char text[JMSG_LENGTH_MAX];
         jpeg->err->format_message(jpeg, text);
         fprintf(stderr, "%s: %s\n", static_cast<const char*>(jpeg->client_data), text);
+        giveUp();
+    }
+    // Levels below 0 are damages. Some cameras leave a few bytes between the segments, which harm nothing.
+    static void judge(j_common_ptr jpeg, int level) {
+        if (level < 0 && jpeg->err->msg_code != JWRN_EXTRANEOUS_DATA) fail(jpeg);
     }
 
     const std::string mPath;

@@ -23,7 +23,8 @@ struct Picture {
 
 // Fine lines, text, smooth gradients and flat patches, a sun and a lamp; always the same.
 Picture drawScene(int width, int height);
-// As the sensor saw it, whatever way the camera was held. Both end the program with a message when the file is no JPEG.
+// As the sensor saw it, whatever way the camera was held. Both end the program with a message when the file is no
+// JPEG or damaged.
 struct PhotoSize {
     int width, height;
     bool operator==(const PhotoSize&) const = default;

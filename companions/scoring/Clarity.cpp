@@ -62,8 +62,7 @@ int multi_img_clarity_evaluation_pickframe(ClarityFrames* frames, HrPickInput* i
     out->baseIndex = -1;
     for (int i = 0; i < count; ++i) {
         out->sharpness[i] = scoreOf(mosaic(*frames, i), whole(*frames)).sharpness;
-        const auto* record = static_cast<const int32_t*>(input->metadata[i]);
-        const int ev = record ? record[1] : 0;
+        const int ev = input->metadata[i] ? input->metadata[i]->frame.ev : 0;
         if (ev == 0 && (out->baseIndex < 0 || out->sharpness[i] > out->sharpness[out->baseIndex])) out->baseIndex = i;
     }
     out->baseIndex = std::max(out->baseIndex, 0);

@@ -67,6 +67,9 @@ protected:
         const Bytes jpeg = photo.encode();
         std::ofstream(mFolder + name, std::ios::binary).write(reinterpret_cast<const char*>(jpeg.data()), jpeg.size());
     }
+    void cutInHalf(const std::string& name) {
+        std::filesystem::resize_file(mFolder + name, std::filesystem::file_size(mFolder + name) / 2);
+    }
     Bytes takePicture(const std::string& arguments) {
         EXPECT_EQ(run("-o picture.jpg " + arguments), 0);
         return read("picture.jpg");
@@ -74,6 +77,10 @@ protected:
     Bytes read(const std::string& name) const {
         std::ifstream file(mFolder + name, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
+    }
+    std::string log() const {
+        const Bytes text = read("log");
+        return {text.begin(), text.end()};
     }
     int run(const std::string& arguments) {
         return system(("cd " + mFolder + " && " CLIENT " " + arguments + " > log 2>&1").c_str());
@@ -121,16 +128,24 @@ TEST_F(SampleClient, TwoExposuresBecomeAnUltraHdrPicture) {
     const auto dark = [](int component, int x, int) { return component ? 128 : x < kWidth / 2 ? 66 : 224; };
     writePhoto("usual.jpg", {.width = kWidth, .height = kHeight, .colors = JCS_YCbCr, .samples = usual}, {1, 200});
     writePhoto("dark.jpg", {.width = kWidth, .height = kHeight, .colors = JCS_YCbCr, .samples = dark}, {1, 800});
+    const auto wall = [](int component, int, int) { return component ? 128 : 124; };
+    const auto dimWall = [](int component, int, int) { return component ? 128 : 66; };
+    writePhoto("wall.jpg", {.width = kWidth, .height = kHeight, .colors = JCS_YCbCr, .samples = wall}, {1, 200});
+    writePhoto("dim.jpg", {.width = kWidth, .height = kHeight, .colors = JCS_YCbCr, .samples = dimWall}, {1, 800});
     for (const char* photos : {"usual.jpg dark.jpg", "dark.jpg usual.jpg"}) {
         SCOPED_TRACE(photos);
         const pictures::JoinedFile file(takePicture(std::string("--hdr ") + photos));
         EXPECT_FALSE(file.map.empty());
     }
+    takePicture("--hdr wall.jpg dim.jpg");
+    EXPECT_NE(log().find("Nothing in it is brighter than white"), std::string::npos);
 }
 
 TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
     writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
     writePhoto("small.jpg", {.width = kWidth / 2, .height = kHeight / 2}, {1, 200});
+    writePhoto("half.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
+    cutInHalf("half.jpg");
     std::string many;
     for (int i = 0; i < 25; ++i) many += "photo.jpg ";
     const struct {
@@ -138,6 +153,9 @@ TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
     } cases[] = {{"photo.jpg small.jpg", "small.jpg has 80 x 60 pixels"},
                  {"photo.jpg log", "log: "},  // no JPEG
                  {"photo.jpg missing.jpg", "missing.jpg: "},
+                 {"photo.jpg half.jpg", "half.jpg: Premature end"},
+                 {"photo.jpg .", ".: Is a directory"},
+                 {"-o . photo.jpg", ".: Is a directory"},
                  {"-o missing/picture.jpg photo.jpg", "missing/picture.jpg: "},
                  {many, "25 photos are too many"},
                  {"--hdr photo.jpg", "different exposures"},
@@ -146,8 +164,7 @@ TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
         SCOPED_TRACE(arguments);
         const int status = run(arguments);
         EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) != 0) << status;
-        const Bytes log = read("log");
-        EXPECT_NE(std::string(log.begin(), log.end()).find(expected), std::string::npos);
+        EXPECT_NE(log().find(expected), std::string::npos) << log();
     }
     EXPECT_TRUE(read("pictral-capture.jpg").empty());
 }

@@ -320,9 +320,10 @@ TEST_F(Selector, RawFramesAreScoredByOneColour) {
         EXPECT_EQ(sharpness[kSharp], 0);
         EXPECT_GT(sharpness[3], 0.1f);
 
-        const int32_t even[] = {0, 0}, darker[] = {0, -6};
+        HybridRawMetadata even{}, darker{};
+        darker.frame.ev = -6;
         HrPickInput input{};
-        for (int i = 0; i < 4; ++i) input.metadata[i] = const_cast<int32_t*>(i == 3 ? darker : even);
+        for (int i = 0; i < 4; ++i) input.metadata[i] = i == 3 ? &darker : &even;
         HrPickOutput picked{};
         EXPECT_EQ(entries.pClarityEvaluateRawPickFrame(&frames, &input, &picked), 0);
         EXPECT_EQ(picked.baseIndex, kSharp);

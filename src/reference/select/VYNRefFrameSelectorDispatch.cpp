@@ -182,16 +182,16 @@ int VYNRefFrameSelector::getReference(PictralData* data) {
 
 int VYNRefFrameSelector::getReference(PictralData* data, std::vector<VYNBufferInfo>& buffers,
                                       std::vector<void*>& logicMetadata, std::vector<void*>& physicMetadata,
-                                      rect_info_t*) {
+                                      rect_info_t* crop) {
     std::lock_guard lock(mMutex);
     const ZMUResource resource(kSelectionEvent, kEventTimeoutMs);
     const AutoTimeCalculater timer("parallel_proc_unit_getReference", 0, 0);
     const ThreadPriority priority(mThreadPriority);
     References references{buffers, logicMetadata, physicMetadata};
-    return select(data, references);
+    return select(data, references, crop);
 }
 
-int VYNRefFrameSelector::select(PictralData* data, References& out) {
+int VYNRefFrameSelector::select(PictralData* data, References& out, rect_info_t*) {
     if (data->param("burst_shot", false)) return data->param("rec_burst_number", 0) == 1 ? 0 : -1;
     VYN_LOGI(LOGIC, "mode: %d, identity: %lld, logicCameraId: %d, capture frameNum: %d, params: %s", data->capMode,
              static_cast<long long>(data->identity), data->logicCameraId, data->frameNum,
