@@ -66,5 +66,6 @@ void tagTypes(std::initializer_list<std::pair<uint32_t, int>> types);  // vendor
 void tagTypes(const camera_metadata* block);                           // learn from a recorded block
 
 void mapper4(bool present);  // true at start
+void gl(bool present);       // likewise; false: no display to draw with
 
 }  // namespace standin
