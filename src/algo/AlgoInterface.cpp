@@ -106,8 +106,8 @@ AlgoInterface::AlgoInterface(NotifyCallback, VYNDataCallback dataCallback, void*
 }
 
 AlgoInterface::~AlgoInterface() {
+    VYN_DELETE(mRefFrameProcessor);  // its records name the selector
     VYN_DELETE(mRefFrameSelector);
-    VYN_DELETE(mRefFrameProcessor);
     if (mZOLTLoad && !mZOLTLoad->IsSkelUnLoadable()) {
         mZOLTLoad->UInitSkel();
         VYN_DELETE(mZOLTLoad);

@@ -54,6 +54,7 @@ public:
     VYNRefFrameSelector* getRefFrameSelector();
     VYNRefFrameProcessor* getRefFrameProcessor();
     void* getISPDeviceMgr();
+    VYNPulvane* getBoostClient() { return m_pulvane; }
     VYNVendorTagMap* getVendorTAG() { return &m_vendorTagMap; }
     camera_metadata* getMetadataByLogicCameraId(int logicCameraId);
     int remapInputImages(PictralData* data);
