@@ -1,7 +1,5 @@
 #include "Burst.h"
 
-#include "Picture.h"
-
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>
 
@@ -84,6 +82,8 @@ constexpr struct {
 // In sixths, as a camera would choose them for a scene with bright parts.
 constexpr int kBracket[std::size(kHand)] = {0, 0, 0, -12, -12, -12, 12, 12};
 
+constexpr PhotoSize kSceneSize{4000, 3000};
+
 Shot sceneShot() {
     Shot shot = shotNow();
     shot.exposureTime = 20'000'000;
@@ -104,6 +104,8 @@ std::optional<Burst> Burst::of(const Options& options) {
     burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
     return burst;
 }
+
+PhotoSize Burst::size() const { return mPhotos.empty() ? kSceneSize : sizeOfPhoto(mPhotos.front().path); }
 
 int Burst::count() const { return static_cast<int>(mPhotos.empty() ? std::size(kHand) : mPhotos.size()); }
 
@@ -136,7 +138,8 @@ bool Burst::forEachPhoto(const FrameFunc& take) const {
 
 bool Burst::forEachSceneFrame(const FrameFunc& take) const {
     puts("Drawing the scene");
-    const Picture scene = drawScene(8000, 6000);  // finer than the camera sees it
+    constexpr int kFiner = 2;  // than the camera sees it
+    const Picture scene = drawScene(kFiner * kSceneSize.width, kFiner * kSceneSize.height);
     Shot shot = mShot;
     uint32_t number = 0;
     for (const auto& [x, y, turn] : kHand) {
@@ -145,14 +148,19 @@ bool Burst::forEachSceneFrame(const FrameFunc& take) const {
         shot.exposureTime = static_cast<int64_t>(light * mShot.exposureTime);
         printf("Frame %u of %zu\n", ++number, std::size(kHand));
         AHardwareBuffer* const frame =
-            expose(scene, {.light = light, .scale = 2, .x = x, .y = y, .turn = turn, .noise = number});
+            expose(scene, {.light = light, .scale = kFiner, .x = x, .y = y, .turn = turn, .noise = number});
         if (!frame || !take(frame, shot, static_cast<int>(number))) return false;
     }
     return true;
 }
 
+namespace {
+constexpr int64_t kFrameTime = 33'000'000;  // ns
+}
+
+int frameAt(int64_t timestamp) { return static_cast<int>(timestamp / kFrameTime); }
+
 image_info_t describe(AHardwareBuffer* buffer, const Shot& shot, int number) {
-    constexpr int64_t kFrameTime = 33'000'000;  // ns
     image_info_t frame;
     frame.frameId = number;
     frame.timestamp = number * kFrameTime;

@@ -3,6 +3,7 @@
 
 #include "Burst.h"
 #include "Commands.h"
+#include "QuickPicture.h"
 #include "Result.h"
 
 #include <pictral/PictralApi.h>
@@ -21,11 +22,13 @@ constexpr char kUsage[] =
     "Makes one picture of a burst: of your photos of one scene, up to 24, or else of 8 noisy frames of a drawn scene.\n"
     "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
-    "The picture is written to pictral-capture.jpg or to the given file.\n";
+    "The picture is written to pictral-capture.jpg or to the given file, and beside it the quick picture of a single\n"
+    "frame that the library shows meanwhile.\n";
 
 // Without a picture when the library refuses something.
-Result takeBurst(const Burst& burst) {
+Result takeBurst(const Burst& burst, bool isHdr) {
     KV params = burst.params(1);
+    askForQuickPicture(params, burst.size(), isHdr);
     camera_metadata* camera = describeCamera();
     camVynInit(nullptr, params, {}, camera);
     VYN_FREE(camera);
@@ -41,6 +44,7 @@ Result takeBurst(const Burst& burst) {
             release(frame);
         return isAccepted;
     });
+    startQuickClock();
     if (!isTaken || camVynProcessImages(frames, params, {}, answer) != 0) return {};
     return waitForResult();
 }
@@ -57,8 +61,9 @@ int capture(const std::vector<std::string>& arguments) {
     if (!burst || !canWrite(options->output)) return EXIT_FAILURE;
 
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const Result result = takeBurst(*burst);
+    const Result result = takeBurst(*burst, options->isHdr);
     camVynDeinit(nullptr, {});
     camVynDestroy();
+    reportQuickPicture(burst->shot(), *options);
     return report(result, *options) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

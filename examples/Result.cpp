@@ -1,5 +1,7 @@
 #include "Result.h"
 
+#include "QuickPicture.h"
+
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
@@ -30,7 +32,8 @@ std::string find(const KV& params, const std::string& key) {
 
 // Called on a thread of the library. The picture is only there until the call returns.
 void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
-    constexpr int kPicture = 0, kNoPicture = 7;
+    constexpr int kPicture = 0, kQuickPicture = 1, kNoPicture = 7;
+    if (type == kQuickPicture && !results.empty()) keepQuickPicture(results.front());
     if ((type != kPicture && type != kNoPicture) || results.empty()) return;
     const callback_data_t& from = results.front();
     Result result;
