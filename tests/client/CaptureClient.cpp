@@ -114,6 +114,10 @@ std::vector<CaptureClient::Result> CaptureClient::results(size_t count) {
 }
 
 void CaptureClient::onData(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
+    constexpr int kQuickPicture = 1;
+    if (type == kQuickPicture)
+        for (const auto& [key, value] : results.at(0).params)
+            if (key == "ref_buffer" && value != "0") ++sClient->quickPictures;
     if (type != PICTURE && type != NO_PICTURE) return;
     for (const callback_data_t& data : results) {
         Result result{type, data.timeStamp, {}, {}, -1};

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -54,6 +55,7 @@ protected:
     std::string mode = "common";
     std::string algos = "vyn_algo_mfll,vyn_algo_lpnr";
     std::function<void(int64_t identity)> inCallback;  // runs inside the data callback of pictures
+    std::atomic<int> quickPictures = 0;                // that came ahead of the whole ones
 
 private:
     static void onData(int type, const std::vector<callback_data_t>& results, void* context, const KV& params);

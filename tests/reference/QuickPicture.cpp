@@ -102,6 +102,17 @@ protected:
     void request() {
         algos->preprocess(record.get(), [](PictralData*) {});
     }
+    // The request as the selection ends it: with a share of the base frame.
+    static int process(VYNRefFrameProcessor& processor, PictralData& data, int base) {
+        data.pParamsHolder->set("jni_custom_data_callback_ptr",
+                                std::to_string(reinterpret_cast<intptr_t>(&AlgoTest::onData)));
+        std::vector<VYNBufferInfo> buffers{data.vynInputBuff[base]};
+        VYN_BUFFER_ACQUIRE(buffers[0].imageBuffer);
+        std::vector<void*> logic{VYN_MALLOC(16)}, physic;
+        const int result = processor.process(&data, buffers, logic, physic, nullptr);
+        EXPECT_TRUE(buffers.empty() && logic.empty());
+        return result;
+    }
     std::vector<Message> awaitPictures(size_t count) {
         std::unique_lock lock(mutex);
         EXPECT_TRUE(come.wait_for(lock, 20s, [&] { return sums.size() >= count; }));
@@ -165,21 +176,11 @@ TEST_F(QuickPicture, WithoutOneTheCaptureGoesOn) {
     EXPECT_EQ(messages(1)[0].results[0].timeStamp, 2);
 
     // The same capture asked again, and one whose base frame is unknown: everything is given back.
-    auto* const processor = algos->getRefFrameProcessor();
-    std::vector<VYNBufferInfo> buffers;
-    std::vector<void*> logic, physic;
-    const auto ask = [&] {
-        VYNBufferInfo& buffer = buffers.emplace_back(record->vynInputBuff[0]);
-        VYN_BUFFER_ACQUIRE(buffer.imageBuffer);
-        logic.push_back(VYN_MALLOC(16));
-        const int result = processor->process(record.get(), buffers, logic, physic, nullptr);
-        EXPECT_TRUE(buffers.empty() && logic.empty());
-        return result;
-    };
-    EXPECT_EQ(ask(), -1);
+    VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
+    EXPECT_EQ(process(processor, *record, 0), -1);
     record->pParamsHolder->remove("ref_frame_process_done");
     record->pParamsHolder->remove("ref_frame_timestamp");
-    EXPECT_EQ(ask(), -1);
+    EXPECT_EQ(process(processor, *record, 0), -1);
     EXPECT_EQ(standin::stateOf(record->vynInputBuff[0].imageBuffer).references, 1);
 }
 
@@ -188,29 +189,19 @@ TEST_F(QuickPicture, WithoutOneTheCaptureGoesOn) {
 TEST_F(QuickPicture, ARawFrameIsDevelopedAndStaysRawInItsCapture) {
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [](PictralData* data) { return replaceImage(data, kNv21); }});
     makeInterface(true);
-    auto* const processor = algos->getRefFrameProcessor();
+    VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
+    const KV chosen = {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}};
     for (const bool isReady : {false, true}) {
-        start({}, {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}}, kRaw16, 1);
+        start({}, chosen, kRaw16, 1);
         EXPECT_TRUE(!isReady || control.waitForCall("refInit raw2yuv"));
-        std::vector<VYNBufferInfo> buffers{record->vynInputBuff[0]};
-        VYN_BUFFER_ACQUIRE(buffers[0].imageBuffer);
-        std::vector<void*> logic, physic;
-        record->pParamsHolder->set("jni_custom_data_callback_ptr",
-                                   std::to_string(reinterpret_cast<intptr_t>(&AlgoTest::onData)));
-        EXPECT_EQ(processor->process(record.get(), buffers, logic, physic, nullptr), 0);
-        awaitPictures(isReady ? 2 : 1);
-        EXPECT_GT(sums.back() + 1, 0u);
+        EXPECT_EQ(process(processor, *record, 0), 0);
+        EXPECT_NE(find(awaitPictures(isReady ? 2 : 1).back(), "ref_buffer"), "0");
         EXPECT_EQ(standin::stateOf(record->vynInputBuff[0].imageBuffer).references, 1);
     }
     // One that can't be developed is no picture; the client hears of the frame all the same.
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.result = 1});
-    start({}, {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}}, kRaw16, 1);
-    std::vector<VYNBufferInfo> buffers{record->vynInputBuff[0]};
-    VYN_BUFFER_ACQUIRE(buffers[0].imageBuffer);
-    std::vector<void*> logic, physic;
-    record->pParamsHolder->set("jni_custom_data_callback_ptr",
-                               std::to_string(reinterpret_cast<intptr_t>(&AlgoTest::onData)));
-    EXPECT_EQ(processor->process(record.get(), buffers, logic, physic, nullptr), 0);
+    start({}, chosen, kRaw16, 1);
+    EXPECT_EQ(process(processor, *record, 0), 0);
     EXPECT_EQ(find(awaitPictures(3)[2], "ref_buffer"), "0");
 }
 
@@ -291,21 +282,16 @@ TEST_F(QuickPicture, ADeferredCaptureAlsoGetsAJpegOfTheFullSize) {
                          {"output_width", "512"},
                          {"output_height", "384"}};
     makeInterface(true);
-    auto* const processor = algos->getRefFrameProcessor();
+    VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
     const auto take = [&](const std::vector<AlgoType>& list, KV more) {
         more.insert(more.end(), deferred.begin(), deferred.end());
         start(list, more);
-        record->pParamsHolder->set("jni_custom_data_callback_ptr",
-                                   std::to_string(reinterpret_cast<intptr_t>(&AlgoTest::onData)));
         auto* const block = static_cast<char*>(VYN_MALLOC(4));
         memcpy(block, "park", 4);
         record->pParamsHolder->set("watermark.device.addr", std::to_string(reinterpret_cast<intptr_t>(block)));
         record->pParamsHolder->set("watermark.device.size", "4");
-        processor->init(record.get(), VYN_QUICK_INIT, true);
-        std::vector<VYNBufferInfo> buffers{record->vynInputBuff[1]};
-        VYN_BUFFER_ACQUIRE(buffers[0].imageBuffer);
-        std::vector<void*> logic, physic;
-        EXPECT_EQ(processor->process(record.get(), buffers, logic, physic, nullptr), 0);
+        processor.init(record.get(), VYN_QUICK_INIT, true);
+        EXPECT_EQ(process(processor, *record, 1), 0);
         VYN_FREE(block);  // its capture has ended
         record.reset();
     };
@@ -384,7 +370,7 @@ TEST_F(QuickPicture, CapturesCancelsAndTheEndMayMeet) {
     control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.run = paintWhite});
     for (int round = 0; round < 3; ++round) {
         makeInterface(true);
-        auto* const processor = algos->getRefFrameProcessor();
+        VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
         std::vector<std::thread> clients;
         for (int client = 0; client < 3; ++client)
             clients.emplace_back([&, client] {
@@ -399,21 +385,16 @@ TEST_F(QuickPicture, CapturesCancelsAndTheEndMayMeet) {
                                                                    {"output_height", "64"},
                                                                    {"ref_frame_index", "0"},
                                                                    {"ref_frame_timestamp", "1000"}});
-                    own->pParamsHolder->set("jni_custom_data_callback_ptr",
-                                            std::to_string(reinterpret_cast<intptr_t>(&AlgoTest::onData)));
                     own->identity = 100 * client + i;
                     addFrame(*own, 1);
-                    processor->init(own.get(), VYN_QUICK_INIT, isDeferred);
+                    processor.init(own.get(), VYN_QUICK_INIT, isDeferred);
                     if (i % 3 == 2) {
-                        processor->cancelProcess();
-                        processor->uninit();
+                        processor.cancelProcess();
+                        processor.uninit();
                         continue;
                     }
-                    processor->init(own.get(), VYN_INIT, isDeferred);
-                    std::vector<VYNBufferInfo> buffers{own->vynInputBuff[0]};
-                    VYN_BUFFER_ACQUIRE(buffers[0].imageBuffer);
-                    std::vector<void*> logic, physic;
-                    EXPECT_EQ(processor->process(own.get(), buffers, logic, physic, nullptr), 0);
+                    processor.init(own.get(), VYN_INIT, isDeferred);
+                    EXPECT_EQ(process(processor, *own, 0), 0);
                 }
             });
         for (std::thread& client : clients) client.join();

@@ -153,6 +153,10 @@ VYNRefFrameProcessor::Worker* VYNRefFrameProcessor::startWorker(std::atomic<Work
     if (!wantsQuickPicture(data)) return nullptr;
     const std::lock_guard lock(mMutex);
     if (worker || mIsClosing) return worker;
+    sigval self{};
+    self.sival_ptr = this;
+    if (!mIdleTimer.exists() && mIdleTimer.create(onUninitTimeOut, self) != 0)
+        VYN_LOGI(LOGIC, "timer_create faild, type: %d", kIdleTimer);
     Worker* made = VYN_NEW(Worker, *this, body);
     if (pthread_create(&made->mThread, nullptr, runWorker, made) != 0) {
         VYN_LOGE(LOGIC, "no thread for quick pictures");
@@ -301,19 +305,12 @@ void VYNRefFrameProcessor::becomeIdle() {
 }
 
 void VYNRefFrameProcessor::vynTimerCreate(int seconds) {
-    sigval self{};
-    self.sival_ptr = this;
-    if (mIdleTimer.create(onUninitTimeOut, self) != 0) {
-        VYN_LOGI(LOGIC, "timer_create faild, type: %d", kIdleTimer);
-        return;
-    }
     const int result = mIdleTimer.arm(seconds);
     VYN_LOGI(LOGIC, "timer create ret: %d, type: %d, timeOut: %ds", result, kIdleTimer, seconds);
 }
 
 void VYNRefFrameProcessor::vynTimerDelete() {
-    if (!mIdleTimer.exists()) return;
-    const int result = mIdleTimer.destroy(false);
+    const int result = mIdleTimer.arm(0);
     VYN_LOGI(LOGIC, "Delete timer ret: %d, type: %d", result, kIdleTimer);
 }
 

@@ -135,7 +135,7 @@ private:
     bool mIsClosing = false;
     std::atomic<Worker*> mMainWorker{nullptr}, mDeferredWorker{nullptr};  // owned; made once
     std::atomic<int> mDeferredRecords{0};                                 // queued or running on the second worker
-    VYNPosixTimer mIdleTimer;
+    VYNPosixTimer mIdleTimer;  // made with the first worker, so that the end waits for every callback
 
     std::shared_mutex mObserverMutex;  // shared while the observer is called
     IRefFrameProcessorObserver* mObserver = nullptr;

@@ -2,6 +2,7 @@
 
 #include "reference/process/VYNRefFrameProcessor.h"
 
+#include "algo/AlgoRun.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
@@ -312,10 +313,9 @@ void VYNRefFrameProcessor::developRaw(PictralData& record, const PictralData& ca
     if (!isConfigured("com.kelmar.vyn.quick.bitmap.r2y.parallel")) {
         const std::shared_lock lock(mDevelopMutex);
         if (mIsInitialised[ALGO_TYPE_RAW2YUV]) {
-            mAlgoInterface->openIspDev(&record);
+            const IspUser ispUser(*mAlgoInterface, record);
             const auto develop = mAlgoInterface->getWrapperAlgo(ALGO_TYPE_RAW2YUV)->refProcess;
             const int status = develop ? develop(&record) : 0;
-            mAlgoInterface->closeIspDev();
             if (status == 0 && !isRaw(descOf(slot.imageBuffer).format)) return;
             VYN_LOGE(LOGIC, "the quick picture could not be developed, status: %d", status);
             VYN_BUFFER_RELEASE(std::exchange(slot.imageBuffer, nullptr));

@@ -2,6 +2,7 @@
 
 #include "reference/process/VYNRefFrameProcessor.h"
 
+#include "algo/AlgoRun.h"
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatformClients.h"
@@ -23,18 +24,6 @@ namespace android {
 namespace {
 
 constexpr int kPictureEvent = 288, kEventTimeoutMs = 2000;
-
-// The ISP device stays open for the work on a picture.
-class IspUser {
-public:
-    IspUser(AlgoInterface& algos, PictralData& record) : mAlgos(algos) { mAlgos.openIspDev(&record); }
-    ~IspUser() { mAlgos.closeIspDev(); }
-    IspUser(const IspUser&) = delete;
-    IspUser& operator=(const IspUser&) = delete;
-
-private:
-    AlgoInterface& mAlgos;
-};
 
 std::string imageText(AHardwareBuffer* image) {
     VynBufferDesc desc;
