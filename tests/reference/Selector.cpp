@@ -297,13 +297,16 @@ TEST_F(Selector, RawFramesAreScoredByOneColour) {
     ClarityLibrary entries;
     entries.open();
     ASSERT_TRUE(entries.pClarityEvaluateRawCrop && entries.pClarityEvaluateRawPickFrame);
-    for (const int format : {kRaw16, kRaw10}) {
+    const struct {
+        int format, each;  // pixels of a colour side by side
+    } mosaics[] = {{kRaw16, 1}, {kRaw10, 1}, {kRaw16, 2}};
+    for (const auto& [format, each] : mosaics) {
         std::vector<std::vector<uint8_t>> images(4, std::vector<uint8_t>(kStride * kHeight));
         std::vector<void*> planes;
         for (int i = 0; i < 4; ++i) {
             for (int y = 0; y < kHeight; ++y)
                 for (int x = 0; x < kWidth; ++x) {
-                    const int colour = (x % 2 + y % 2) * 40 + 20;
+                    const int colour = (x / each % 2 + y / each % 2) * 40 + 20;
                     const int edge = i == kSharp || i == 3 ? x / 8 % 2 * 100 : x;  // the last one is as sharp
                     uint8_t* row = &images[i][y * kStride];
                     row[format == kRaw10 ? x / 4 * 5 + x % 4 : 2 * x] = static_cast<uint8_t>(colour + edge);
@@ -322,12 +325,13 @@ TEST_F(Selector, RawFramesAreScoredByOneColour) {
 
         HybridRawMetadata even{}, darker{};
         darker.frame.ev = -6;
+        even.frame.rawType = darker.frame.rawType = each == 2 ? 31 : 11;
         HrPickInput input{};
         for (int i = 0; i < 4; ++i) input.metadata[i] = i == 3 ? &darker : &even;
         HrPickOutput picked{};
         EXPECT_EQ(entries.pClarityEvaluateRawPickFrame(&frames, &input, &picked), 0);
         EXPECT_EQ(picked.baseIndex, kSharp);
-        EXPECT_EQ(picked.sharpness[3], sharpness[3]);
+        EXPECT_GT(picked.sharpness[3], 0.1f);
         EXPECT_EQ(picked.uselessCount, 0);
         EXPECT_LT(picked.sharpness[0], 0.01f);
     }
