@@ -3,12 +3,12 @@
 #include "reference/SelectorTest.h"
 
 #include "base/VYNCaptureUtils.h"
-#include "debug/VYNDump.h"
 
 #include "standin.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
