@@ -70,9 +70,10 @@ void createManager(const CreateChoice& choice, VYNDataCallback data, VYNBoostCal
         VYN_LOGE(LOGIC, "%s is not supported, no manager is created", choice.version.c_str());
         return;
     }
-    g_manager = vynNewTraced<VYNCaptureManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
-                                                g_pVYNInterfaceLibHandle, choice.needClient);
-    if (mayDefer) g_pGoverner = createGoverner(data, g_manager, userId, g_pVYNInterfaceLibHandle);
+    auto* manager = vynNewTraced<VYNCaptureManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
+                                                    g_pVYNInterfaceLibHandle, choice.needClient);
+    g_manager = manager;
+    if (mayDefer) g_pGoverner = createGoverner(data, manager, userId, g_pVYNInterfaceLibHandle);
 }
 
 // Preview threads may be asking it for a decision.

@@ -16,7 +16,7 @@ constexpr uint32_t kSavedCaptureInit = 1;
 
 void release(InitParamters* saved) {
     VYN_FREE(saved->staticMetadata);
-    release(saved);
+    VYN_DELETE(saved);
 }
 
 }  // namespace
