@@ -42,6 +42,14 @@ bool readSensorValue(const char* key, const std::string& sensor, int32_t& out) {
     return !values.empty();
 }
 
+// The same with a line in the log that begins with the label.
+void readTuning(const char* key, const std::string& sensor, const char* label, int32_t& out) {
+    if (readSensorValue(key, sensor, out))
+        VYN_LOGI(LOGIC, "%s%d", label, out);
+    else
+        VYN_LOGW(LOGIC, "%s is null", key);
+}
+
 }  // namespace
 
 Selection::Faces::~Faces() {
@@ -62,15 +70,10 @@ void Selection::readSensorSettings() {
     settings.flickerMode = readFlickerMode();
 
     int32_t isSupported = 0;
-    if (readSensorValue("TR_SUPPORT_INPUT_MOTION_GLOBAL", sensorName, isSupported))
-        VYN_LOGI(LOGIC, "TR_SUPPORT_INPUT_MOTION_GLOBAL:%d", isSupported);
-    else
-        VYN_LOGW(LOGIC, "TR_SUPPORT_INPUT_MOTION_GLOBAL is null");
+    readTuning("TR_SUPPORT_INPUT_MOTION_GLOBAL", sensorName, "TR_SUPPORT_INPUT_MOTION_GLOBAL:", isSupported);
     settings.isMotionInputSupported = isSupported != 0;
-    if (readSensorValue("TR_FORCE_DATTIME_MOTTON_INPUT_MODE_NUMBER", sensorName, settings.forcedMotionInputMode))
-        VYN_LOGI(LOGIC, "TR_FORCE_DATTIME_MOTTON_INPUT_MODE_NUMBER:%d", settings.forcedMotionInputMode);
-    else
-        VYN_LOGW(LOGIC, "TR_FORCE_DATTIME_MOTTON_INPUT_MODE_NUMBER is null");
+    readTuning("TR_FORCE_DATTIME_MOTTON_INPUT_MODE_NUMBER", sensorName,
+               "TR_FORCE_DATTIME_MOTTON_INPUT_MODE_NUMBER:", settings.forcedMotionInputMode);
     readShadingSettings();
 }
 
@@ -125,10 +128,7 @@ Selection::CaptureFacts Selection::readCaptureFacts() const {
     facts.isFlashShot = VYNMetadata::getValue(data.logicMetadata[0], vendorTags(data.pVendorTAG),
                                               "com.qti.stats_control.is_flash_snapshot", 0) > 0;
     int32_t canModify = 0;
-    if (readSensorValue("TURBOFUSIONFAST_SUPORT_MODIFY_INPUTMODE", sensorName, canModify))
-        VYN_LOGI(LOGIC, "SupportTFFModifyInputMode is %d", canModify);
-    else
-        VYN_LOGW(LOGIC, "TURBOFUSIONFAST_SUPORT_MODIFY_INPUTMODE is null");
+    readTuning("TURBOFUSIONFAST_SUPORT_MODIFY_INPUTMODE", sensorName, "SupportTFFModifyInputMode is ", canModify);
     facts.canModifyInputMode = canModify != 0;
     return facts;
 }
