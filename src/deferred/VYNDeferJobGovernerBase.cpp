@@ -4,7 +4,7 @@
 
 namespace android {
 
-VYNDeferJobGovernerBase* createGoverner(VYNDataCallback, VYNManagerBase*, int, void*) {
+VYNDeferJobGovernerBase* createGoverner(VYNDataCallback, VYNCaptureManager*, int, void*) {
     VYN_LOGE(LOGIC, "captures can't be deferred yet, all are processed at once");
     return nullptr;
 }

@@ -7,7 +7,7 @@
 
 namespace android {
 
-class VYNManagerBase;
+class VYNCaptureManager;
 
 enum RTJobStatus : int32_t { RT_JOB_STARTED = 0, RT_JOB_ENDED = 1 };
 
@@ -29,10 +29,25 @@ public:
     virtual void notifyJobStatusChanged(RTJobStatus status, const KV& params) = 0;  // of a live capture
     virtual int64_t getCacheMemory() = 0;                                           // bytes
     virtual int getHoldBuffers(int hash) = 0;
+
+    // Around a live frame or request. Usually the live capture that it belongs to has the manager already: false. A late
+    // one finds no such capture; it gets the manager for the call, which waits for a job that is there: true, and the
+    // caller gives it back. A frame that the manager took opened a capture, which keeps the manager.
+    virtual bool takeManager() = 0;
+    virtual void giveManager(bool captureOpened) = 0;
+
+    // For the preview decision.
+    virtual int getNormalDeferJobAmount() = 0;
+    virtual int getBurstDeferJobAmount() = 0;
+    virtual uint32_t captureTimes() = 0;
+
+    // Ends all threads that use the manager, which can then be destroyed before the governor. Nothing is called after it.
+    virtual void stop() = 0;
 };
 
 // Null when the library cannot defer captures; then all of them are live ones.
-VYNDeferJobGovernerBase* createGoverner(VYNDataCallback data, VYNManagerBase* manager, int userId, void* algoLibrary);
+VYNDeferJobGovernerBase* createGoverner(VYNDataCallback data, VYNCaptureManager* manager, int userId,
+                                        void* algoLibrary);
 
 }  // namespace android
 using android::RTJobStatus;

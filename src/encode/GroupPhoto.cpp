@@ -16,7 +16,6 @@ namespace android {
 namespace {
 
 constexpr int kQuality = 95;
-constexpr int kRawToJpeg = 6;  // the camera hardware's number of this step
 
 struct Range {
     explicit Range(const PictralData& data)
@@ -132,8 +131,8 @@ int rtojGroupProcess(PictralData* data) {
     const Range range(*data);
     if (!range.isValid) return -1;
     std::vector<std::pair<void*, int>> jpegs;
-    const int status =
-        hwR2JEncodec(data, jpegs, range.start, range.end, kQuality, data->param("mirror_enable", false), kRawToJpeg);
+    const int status = hwR2JEncodec(data, jpegs, range.start, range.end, kQuality, data->param("mirror_enable", false),
+                                    OFFLINE_ISP_GROUP_PHOTO);
     std::vector<BufferRef> buffers;
     for (const auto& [buffer, size] : jpegs) buffers.emplace_back(static_cast<AHardwareBuffer*>(buffer));
     if (status != 0) {

@@ -1,25 +1,15 @@
 #pragma once
 
-#include <pictral/PictralData.h>
+// What the library's other rooms ask of the camera hardware, beside what companions may call.
 
-#include <utility>
-#include <vector>
+#include <pictral/IspInterface.h>
 
 namespace android {
 
-// Steps that the phone's camera hardware does for the library. Each answers -1 where the hardware is missing.
+// Finds the phone's offline camera; -1 without one. The record, which may be null, only learns how long that took.
 int hwJpegRegisterImpl(void* data);
-int hwJpegUnregisterImpl();
-int hwJpegEncodec(PictralData* data, void* buffer, int inputIndex, unsigned char quality, int mirror, int callerType);
-// One JPEG for each raw frame from `first` up to `last`, with its length. The buffers are the caller's, also on
-// failure.
-int hwR2JEncodec(PictralData* data, std::vector<std::pair<void*, int>>& jpegs, int first, int last,
-                 unsigned char quality, int mirror, int feature);
-int ipeProcess(PictralData* data);
+void hwJpegUnregisterImpl();  // ends all sessions but those of quick JPEGs
 
 }  // namespace android
-using android::hwJpegEncodec;
 using android::hwJpegRegisterImpl;
 using android::hwJpegUnregisterImpl;
-using android::hwR2JEncodec;
-using android::ipeProcess;

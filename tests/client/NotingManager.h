@@ -74,9 +74,20 @@ public:
     void notifyJobStatusChanged(RTJobStatus status, const KV&) override { note("status " + std::to_string(status)); }
     int64_t getCacheMemory() override { return cacheMemory; }
     int getHoldBuffers(int) override { return 100; }
+    bool takeManager() override {
+        if (!late) return false;
+        note("take");
+        return true;
+    }
+    void giveManager(bool captureOpened) override { note(captureOpened ? "give, opened" : "give"); }
+    int getNormalDeferJobAmount() override { return 4; }
+    int getBurstDeferJobAmount() override { return 5; }
+    uint32_t captureTimes() override { return 6; }
+    void stop() override { note("stop"); }
 
     std::vector<std::string>& calls;
     int64_t cacheMemory = 0;
+    bool late = false;  // no live capture has the manager
 
 private:
     int note(const std::string& call) {

@@ -8,11 +8,13 @@ VYNRefFrameProcessor::VYNRefFrameProcessor(AlgoInterface* algoInterface) : mAlgo
 VYNRefFrameProcessor::~VYNRefFrameProcessor() = default;
 
 // No quick result is made yet: what is handed over is given back at once.
-void VYNRefFrameProcessor::init(PictralData*, VYNCmdType, bool) {}
-void VYNRefFrameProcessor::uninit() {}
-void VYNRefFrameProcessor::preCallback(PictralData*) {}
-void VYNRefFrameProcessor::process(PictralData*, std::vector<VYNBufferInfo>& buffers, std::vector<void*>& logicMetadata,
-                                   std::vector<void*>& physicMetadata, rect_info_t*) {
+void VYNRefFrameProcessor::setRefProcessObserver(IRefFrameProcessorObserver*) {}
+int VYNRefFrameProcessor::init(PictralData*, VYNCmdType, bool) { return 0; }
+int VYNRefFrameProcessor::uninit() { return 0; }
+void VYNRefFrameProcessor::cancelProcess() {}
+int VYNRefFrameProcessor::preCallback(PictralData*) { return 0; }
+int VYNRefFrameProcessor::process(PictralData*, std::vector<VYNBufferInfo>& buffers, std::vector<void*>& logicMetadata,
+                                  std::vector<void*>& physicMetadata, rect_info_t*) {
     for (VYNBufferInfo& buffer : buffers) {
         VYN_BUFFER_RELEASE(buffer.imageBuffer);
         VYN_BUFFER_RELEASE(buffer.tdataBuffer);
@@ -22,7 +24,7 @@ void VYNRefFrameProcessor::process(PictralData*, std::vector<VYNBufferInfo>& buf
         for (void* metadata : *list) VYN_FREE(metadata);
         list->clear();
     }
+    return -1;
 }
-void VYNRefFrameProcessor::setExtenderFileToQuickJpeg(callback_data_t*, PictralData*) {}
 
 }  // namespace android

@@ -1,0 +1,187 @@
+#pragma once
+
+#include <pictral/AlgoPreviewProcessData.h>
+#include <pictral/VYNRecords.h>
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace android {
+
+class VYNAlgoNode;
+class VYNAlgoNodeBuffer;
+
+// What a pipeline tells its owner, and this the client.
+enum PreviewMessage : int {
+    PREVIEW_MSG_RESULT = 1,
+    PREVIEW_MSG_DROPPED = 2,       // the images go back, there is no picture
+    PREVIEW_MSG_METADATA_REF = 3,  // the client puts a new reference on the frame's metadata into the context
+    PREVIEW_MSG_THREAD_EXIT = 4    // of the thread in the context, which ends after the call
+};
+
+// One preview pipeline: nodes in a row, each with a thread, the buffers they write into and the window that shows the
+// last picture. The picture of one node is the input of the next, without a copy.
+//
+// The manager's worker builds and ends it and sends frames in, node threads pass them on. Two frames are in the
+// pipeline at once as a rule, and results leave in the order of their frames. Locks, outer first: result mutex (held
+// during results to the client), then gVYNBufferLock or one of the other mutexes here.
+class PICTRAL_API VYNAlgoPipeline {
+public:
+    using DataCallback = void (*)(int message, std::vector<callback_data_t>& results, DataCallbackContext* context,
+                                  AlgoPreviewProcessData* item, void* owner);
+    using CreateNode = VYNAlgoNode* (*)(std::string name, VYNAlgoPipeline* pipeline, AlgoPreviewProcessData* item);
+
+    // "pipeline_default" has no nodes and answers every frame as it came. Without a factory the others do so, too.
+    VYNAlgoPipeline(VYNNotifyCallback notify, DataCallback data, const std::string& name, void* owner,
+                    CreateNode createNode);
+    ~VYNAlgoPipeline();
+    VYNAlgoPipeline(const VYNAlgoPipeline&) = delete;
+    VYNAlgoPipeline& operator=(const VYNAlgoPipeline&) = delete;
+
+    // ---- what it is
+    const std::string& getName() const { return m_name; }
+    int getNodeSize() const { return static_cast<int>(m_nodes.size()); }
+    static bool isPipelineForPreview(const VYNAlgoPipeline* pipeline);  // of those whose frames are shown
+    bool isEnabled() const { return m_enabled; }
+    bool isProcessOnInputMem(AlgoPreviewProcessData* item);  // every active node works in place
+    bool mayHoldInput();
+
+    // ---- its life, on the manager's worker
+    // Makes the nodes. When the last one is ready the pipeline enables itself, but "pipeline_video", and sends
+    // notice 8. One that couldn't be made leaves the pipeline disabled.
+    int init(const VYNComponent& component, AlgoPreviewProcessData* item);
+    bool addNode(VYNAlgoNode* node);  // takes it over; false for null
+    void setCopyDestInfo(VYNAlgoPipeline* destination, const std::string& nodeName);
+    // Frames of a disabled pipeline are answered at once. True: switched off with no video frame under way.
+    bool setEnable(bool enable);
+    int setEnableAlgoNode(const std::string& name, bool enable);  // -1: no such node
+    void stopAlgoNodes(const AlgoPreviewProcessData* item);       // null: the nodes only cancel
+    // Ends the nodes' threads after the frames that wait for them. The nodes stay until the pipeline goes or begins
+    // anew.
+    int deInit(const AlgoPreviewProcessData* item);
+
+    // ---- frames. Each call takes the item over, except where the result is -1 for a null one.
+    int sendToProcess(AlgoPreviewProcessData* item);
+    void notifyNodeInitFinish(AlgoPreviewProcessData* item, const std::string& name);
+    void notifyNodeFinish(AlgoPreviewProcessData* item, const std::string& name, int result);
+    void dropParams(AlgoPreviewProcessData* item);
+    // direct: no node saw the frame.
+    void dataCallBack(AlgoPreviewProcessData* item, int message, bool direct);
+    // A copy of another pipeline's frame, which keeps its item. -1: disabled.
+    int copyBufferAndSendToProcess(AlgoPreviewProcessData* source);
+    int countFrame() { return m_frameCounter++; }  // frames since the last one that was sent in
+
+    VYNAlgoNode* peekFirstNode(AlgoPreviewProcessData* item, bool tryProcess);  // active, with tryProcess also ready
+    VYNAlgoNode* peekNextNode(const std::string& name, AlgoPreviewProcessData* item);  // the ready one behind it
+
+    // ---- buffers
+    VYNAlgoNodeBuffer* getAlgoNodeBuffer(int width, int height, uint32_t format);  // null: too many, or no memory
+    int releaseBuffer(void* hardwareBuffer);                                       // of a result; -1: not from here
+    // The window's next buffer becomes the item's output, for the node that makes the final picture; else a node
+    // buffer, unless there is an output already. True only for the former. Of type surfaceBufferOps::getOutBuffer.
+    static bool getSurfaceOutBuffer(void* pipeline, void* node, void* item, bool readOften, bool useInputFormat);
+    static bool isSurfaceProducerNode(const VYNAlgoNode* node, const AlgoPreviewProcessData* item);
+    // The HAL image becomes the output: copied into the window's buffer, else the two change places.
+    bool deliverBuffer(VYNAlgoNode* node, AlgoPreviewProcessData* item, int index);
+    void returnSurfaceOutBuffer(AlgoPreviewProcessData* item, bool success, const std::string& nodeName);
+
+    // ---- images that the client may fetch later
+    bool holdAppInputImages(AlgoPreviewProcessData* item);
+    bool getHoldImage(image_info_t& image);  // the oldest
+
+private:
+    // init
+    void readSettings(const AlgoPreviewProcessData* item);
+    int getTimestampBaseType(const AlgoPreviewProcessData* item) const;
+    void createNodes(AlgoPreviewProcessData* item);
+    void allocateNodeBuffers(const AlgoPreviewProcessData* item);
+    void countInitialised(AlgoPreviewProcessData* item);
+    void deleteNodes();
+    void releaseHeldImages(const AlgoPreviewProcessData* item);
+
+    // sendToProcess
+    bool admit(AlgoPreviewProcessData* item);
+    int answerDisabled(AlgoPreviewProcessData* item);
+    VYNAlgoNode* getSurfaceProducerNode(AlgoPreviewProcessData* item, VYNAlgoNode* otherwise);
+    void nameInputBuffers(const AlgoPreviewProcessData* item) const;
+    void chooseOutput(AlgoPreviewProcessData* item, VYNAlgoNode* first, VYNAlgoNode* producer);
+    void useNodeBuffer(AlgoPreviewProcessData* item, VYNAlgoNodeBuffer* buffer);
+
+    // notifyNodeFinish
+    struct Ending {  // how a frame leaves
+        int message;
+        bool direct = false;
+        bool finished = false;  // by the node of this name
+        bool success = true;
+        std::string nodeName;
+    };
+    void finishFrame(AlgoPreviewProcessData* item, const std::string& name, bool success);
+    static void passOutputOn(AlgoPreviewProcessData* item);
+    void copyToDestination(AlgoPreviewProcessData* item, const std::string& name);
+
+    // dataCallBack
+    void leave(AlgoPreviewProcessData* item, const Ending& ending);
+    bool isLate(const AlgoPreviewProcessData* item);
+    void countOut(AlgoPreviewProcessData* item);
+    void takeOverDataspace(const AlgoPreviewProcessData* item, int message) const;
+    void deliverDirectly(AlgoPreviewProcessData* item);
+    callback_data_t resultOf(AlgoPreviewProcessData* item, int message, bool direct);
+    void call(AlgoPreviewProcessData* item, int message, std::vector<callback_data_t>& results);
+    void recycle(const AlgoPreviewProcessData* item, int message, const std::vector<callback_data_t>& results);
+    void sendToSnapshot(const AlgoPreviewProcessData* item);
+
+    // copyBufferAndSendToProcess
+    void seedResult(AlgoPreviewProcessData* copy, const AlgoPreviewProcessData* source);
+    void takeMetadataReference(AlgoPreviewProcessData* copy, AlgoPreviewProcessData* source);
+    void copyPictures(AlgoPreviewProcessData* copy, const AlgoPreviewProcessData* source);
+    bool copyPicture(AlgoPreviewProcessData* copy, const image_info_t& image);
+    void upgradeAvailMemory(AlgoPreviewProcessData* item);
+
+    // getSurfaceOutBuffer
+    bool connectWindow(AlgoPreviewProcessData* item, bool readOften, bool useInputFormat);
+    bool connectPreviewWindow(AlgoPreviewProcessData* item, bool readOften);
+    bool connectVideoWindow(AlgoPreviewProcessData* item, bool readOften, bool useInputFormat);
+    bool dequeue(AlgoPreviewProcessData* item);
+    void queue(AlgoPreviewProcessData* item, ANativeWindow* window, const std::string& nodeName);
+    void disconnectVideoWindow();
+
+    const std::string m_name;
+    const VYNNotifyCallback m_notify;
+    const DataCallback m_dataCallback;
+    void* const m_owner;
+    const CreateNode m_createNode;
+
+    // Set by init, before a frame comes.
+    VYNComponent m_component;
+    std::vector<VYNAlgoNode*> m_nodes;
+    VYNAlgoPipeline* m_copyDestPipelinePtr = nullptr;
+    std::string m_copySourceNode;
+    int64_t m_videoTimestampOffset = 0;  // ns
+    int m_asdSkipCount = 3, m_memoryRefreshPeriod = 0, m_downScaleRatio = 1;
+    bool m_watermarkTimeOffset = false;
+
+    std::atomic<bool> m_enabled{false};
+    std::atomic<uint32_t> m_nodeCount{0}, m_nodeInitDone{0};
+    std::atomic<bool> m_nodeMissing{false};
+    std::atomic<int> m_frameCounter{0};
+    std::atomic<int64_t> m_availableMemory;
+
+    std::mutex m_resultMutex;  // a result from the test of its order until the client had it
+    int m_lastFrameIndex = -1;
+    std::mutex m_videoMutex;  // the enabled flag with the frames under way, and the window
+    int m_videoFrames = 0;
+    ANativeWindow* m_videoWindow = nullptr;  // connected, with a reference
+    std::mutex m_bufferMutex;                // the list and the idle flags; the longest idle first
+    std::vector<VYNAlgoNodeBuffer*> m_nodeBuffers;
+    std::mutex m_heldMutex;
+    std::vector<image_info_t> m_heldImages;
+};
+
+}  // namespace android
+using android::PreviewMessage;
+using android::VYNAlgoPipeline;
+using enum android::PreviewMessage;

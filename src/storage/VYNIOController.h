@@ -1,0 +1,133 @@
+#pragma once
+
+#include "storage/VYNFileStorage.h"
+
+#include <pictral/VYNThreadPool.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace android {
+
+// The front of the job store. It holds a few jobs in memory, writes the others to disk, gives a job back from wherever
+// it is, and deletes it. Every operation is safe from any thread. All requests are handled by one thread, in order, and
+// each sees the effects of the reads and writes before it; the disk work runs on pools.
+//
+// The callback comes from these threads, never with a lock of this class held. It must not call the waiting operations.
+class VYNIOController {
+public:
+    VYNIOController(VYNDataCallback callback, std::string root);
+    // Writes the jobs in memory to disk and waits for everything. No callback follows.
+    ~VYNIOController();
+    VYNIOController(const VYNIOController&) = delete;
+    VYNIOController& operator=(const VYNIOController&) = delete;
+
+    void init(const KV& params);  // once; later calls do nothing
+    void updateEnvParams(const KV& params);
+    void setCacheMaxCnt(uint64_t count) { mCacheMaxCnt = count; }  // jobs that may stay in memory
+
+    // Takes over what the items of one whole job name. False: nothing was taken, the caller releases them.
+    bool saveJob(const std::vector<CacheItem>& items);
+    // Waits for the job. result: an IOResultType; source: a DeferDataSource, untouched after a failure. Items read from
+    // disk come to onItem first, on the reading threads; then all are in out, in no order. After a failure out holds
+    // what could be read, which is the caller's, too.
+    int loadJob(const JobInfo& job, std::vector<CacheItem>& out, int32_t& result, int32_t& source,
+                VYNFileStorage::ItemFunction onItem);
+    void deleteJob(const JobInfo& job, std::string reason);  // from disk and from memory
+    void preloadJob(const JobInfo& job);
+    // Writes every job in memory. Waiting ends when they are on disk; the client has then heard of those that could not
+    // be written, and hasCache tells whether one is still in memory.
+    void forcewriteJob(bool wait);
+    void startCapture();
+
+    int64_t getMemSize() const { return mMemMap.sum(); }  // bytes of jobs in memory
+    int32_t getHoldBuffers(int32_t hash) const { return mBufMap.get(hash); }
+    bool hasCache() const;  // a job is only in memory
+
+    // ---- results of the pre-processor. They never wait for task files. done comes from the pool's thread.
+    enum PreProcIOType : int32_t { PRE_PROC_READ = 0, PRE_PROC_WRITE = 1 };
+    void asyncSavePreProcessResult(VYNPreProcessorResult* result, const JobInfo& job,
+                                   VYNFileStorage::ResultFunction done);
+    void asyncLoadPreProcessResult(const JobInfo& job, VYNFileStorage::ResultFunction done);
+    void syncLoadPreProcessResult(const JobInfo& job, VYNFileStorage::ResultFunction done);
+    void flushPreProcessResultIO(PreProcIOType type);  // until nothing of the kind is waiting or running
+
+private:
+    enum RequestType : int32_t { SAVE, PRELOAD, FETCH, DELETE, FORCEWRITE, STARTCAPTURE, INVALID, END };
+    struct Request;
+    class RequestQueue {
+    public:
+        void push(std::unique_ptr<Request> request);
+        void pushAndWait(std::unique_ptr<Request> request);
+        std::unique_ptr<Request> pop();
+
+    private:
+        std::mutex mMutex;  // over mRequests
+        std::condition_variable mFilled;
+        std::deque<std::unique_ptr<Request>> mRequests;
+    };
+    // Jobs in memory; only the request thread moves them, but the read pool fills the ready table.
+    struct Table {
+        mutable std::mutex mutex;  // over items
+        std::vector<CacheItem> items;
+    };
+
+    void ioRoutine();
+    void handle(Request& request);
+    void processSaveRequest(Request& request);
+    void processPreloadRequest(Request& request);
+    void processFetchRequest(Request& request);
+    void processDeleteRequest(Request& request);
+    void processForceRequest(bool wait);
+    void processStartRequest();
+
+    bool pushMin(Table& table);  // with the table's mutex held
+    void pushAll(Table& table);
+    bool fetchFromMemory(Request& request);
+    bool fetchFromReadyTable(Request& request);
+    void fetchFromDisk(Request& request);
+    bool moveToLockTable(int64_t jobId);
+    void reportRead(const JobInfo& job, const std::vector<Task>& tasks);
+    void forgetInMemory(int64_t jobId);
+    void releaseItems(const std::vector<CacheItem>& items);
+    void clearReadyTable();
+
+    bool isKept(const std::string& reason) const;
+    void removeJob(const JobInfo& job);
+    void keepJob(const JobInfo& job, std::string reason);
+    void unpackJob(const std::string& jobDir, const std::string& outDir, const std::string& name);
+    size_t keepLimit(const std::string& reason);
+
+    const VYNDataCallback mCallback;
+    const std::string mRoot;
+    int32_t mKeepMode;
+    bool mCacheDisabled, mUnpackKept;
+    std::map<std::string, size_t> mKeepLimits;  // by reason; the request thread's
+    std::atomic<uint64_t> mCacheMaxCnt = 1;
+    std::once_flag mInitOnce;
+
+    // Lock order: cache table, lock table. The ready table's mutex is held alone.
+    Table mCacheTable;  // saved, in the order of saving
+    Table mLockTable;   // at most one job, which stays in memory until it is fetched
+    Table mReadyTable;  // at most one job, read ahead
+    MemMap mMemMap;
+    BufMap mBufMap;
+    EnvParams mEnv;
+
+    RequestQueue mRequests;
+    VYNThreadPool mWritePool, mReadPool, mResultReadPool, mResultWritePool;
+    std::thread mThread;
+};
+
+}  // namespace android
+using android::VYNIOController;
