@@ -5,14 +5,13 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatformClients.h"
+#include "model/InputSlots.h"
 #include "model/PixelFormats.h"
+#include "reference/select/SelectingThread.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
-
-#include <sys/resource.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <deque>
@@ -23,28 +22,6 @@ namespace android {
 namespace {
 
 constexpr int kSelectionEvent = 287, kEventTimeoutMs = 2000;
-
-// The nice value of the selecting thread until the end of the scope; 0 leaves it alone.
-class ThreadPriority {
-public:
-    explicit ThreadPriority(int value) : mIsSet(value != 0) {
-        if (mIsSet) set(value);
-    }
-    ~ThreadPriority() {
-        if (mIsSet) set(0);
-    }
-    ThreadPriority(const ThreadPriority&) = delete;
-    ThreadPriority& operator=(const ThreadPriority&) = delete;
-
-private:
-    static void set(int value) {
-        setpriority(PRIO_PROCESS, gettid(), value);
-        VYN_LOGI(LOGIC, "set select frame thread priority %d", value + 120);
-    }
-    bool mIsSet;
-};
-
-int frameCount(const PictralData& data) { return std::clamp(data.frameNum, 0, kMaxInputFrames); }
 
 bool isScaledOnly(PictralData* data, int featureType) {
     const int scene = data->param("capture_scene", 0);
@@ -147,7 +124,7 @@ private:
 
 void collectFrames(PictralData& data, int featureType, Comparison& out) {
     Candidates candidates(data, featureType);
-    for (int i = 0; i < frameCount(data); ++i)
+    for (int i = 0; i < inputCount(data); ++i)
         if (candidates.takes(i) && !out.add(data.vynInputBuff[i].imageBuffer, i))
             VYN_LOGE(LOGIC, "%s, unsupported format: %d", frameText(data, i).c_str(), formatOf(data, i));
 }
@@ -155,7 +132,7 @@ void collectFrames(PictralData& data, int featureType, Comparison& out) {
 // Frames of a parallel capture were measured when they came.
 void collectScores(PictralData& data, int featureType, float* out) {
     Candidates candidates(data, featureType);
-    for (int i = 0; i < frameCount(data); ++i) {
+    for (int i = 0; i < inputCount(data); ++i) {
         if (!candidates.takes(i)) continue;
         const uint32_t format = formatOf(data, i);
         if (format == kNv21 || format == kNv12)
@@ -186,12 +163,12 @@ int VYNRefFrameSelector::getReference(PictralData* data, std::vector<VYNBufferIn
     std::lock_guard lock(mMutex);
     const ZMUResource resource(kSelectionEvent, kEventTimeoutMs);
     const AutoTimeCalculater timer("parallel_proc_unit_getReference", 0, 0);
-    const ThreadPriority priority(mThreadPriority);
+    const SelectingPriority priority(mThreadPriority, "select frame");
     References references{buffers, logicMetadata, physicMetadata};
     return select(data, references, crop);
 }
 
-int VYNRefFrameSelector::select(PictralData* data, References& out, rect_info_t*) {
+int VYNRefFrameSelector::select(PictralData* data, References& out, rect_info_t* crop) {
     if (data->param("burst_shot", false)) return data->param("rec_burst_number", 0) == 1 ? 0 : -1;
     VYN_LOGI(LOGIC, "mode: %d, identity: %lld, logicCameraId: %d, capture frameNum: %d, params: %s", data->capMode,
              static_cast<long long>(data->identity), data->logicCameraId, data->frameNum,
@@ -227,6 +204,7 @@ int VYNRefFrameSelector::select(PictralData* data, References& out, rect_info_t*
         case FEATURE_TYPE_TRIZ2DQBC:
         case FEATURE_TYPE_TRFLQBC:
         case FEATURE_TYPE_TRNZSL_IZQBC:
+            return getTurboFusionReference(data, out, crop);
         // hybrid raw
         case FEATURE_TYPE_HR:
         case FEATURE_TYPE_HRIZ:
@@ -257,7 +235,7 @@ int VYNRefFrameSelector::selectByAnchorPick(PictralData* data, References& out) 
     if (count == 0) count = 6;
     int index = data->metaIndex;
     float best = 0;
-    for (int i = 0; i < std::min(count, frameCount(*data)); ++i) {
+    for (int i = 0; i < std::min(count, inputCount(*data)); ++i) {
         float sharpness = 0;
         if (VYNMetadata::getRecord(data->logicMetadata[i], vendorTags(data->pVendorTAG),
                                    "com.qti.node.anchorpick.Sharpness", &sharpness,
@@ -282,7 +260,7 @@ int VYNRefFrameSelector::selectByAnchorPick(PictralData* data, References& out) 
 // A frame that names another one as its reference tells that none of these is the base.
 int VYNRefFrameSelector::selectByTimestamp(PictralData* data, References& out) {
     const int index = data->metaIndex;
-    const bool isFrame = index >= 0 && index < frameCount(*data);
+    const bool isFrame = index >= 0 && index < inputCount(*data);
     const auto timestamp =
         VYNMetadata::getValue<int64_t>(isFrame ? data->logicMetadata[index] : nullptr, vendorTags(data->pVendorTAG),
                                        "com.kelmar.ref.frame.timestamp", 0);
@@ -306,12 +284,12 @@ int VYNRefFrameSelector::selectBySharpness(PictralData* data, int featureType, R
 
     int first = 0, end = comparison.size();
     if (featureType == FEATURE_TYPE_ZOOMHDR) {
-        end = std::clamp(data->param("capture_mfnr_num", 0), 0, frameCount(*data));
+        end = std::clamp(data->param("capture_mfnr_num", 0), 0, inputCount(*data));
         first = end / 2;
     }
     std::copy(comparison.sharpness + first, comparison.sharpness + end, scores + first);
     const int index = comparison.sharpest(*data, first, end);
-    data->pParamsHolder->setArray("sharpness_value", scores, frameCount(*data));
+    data->pParamsHolder->setArray("sharpness_value", scores, inputCount(*data));
     if (featureType == FEATURE_TYPE_SWMF) scaleReference(data, index, out);
     return index;
 }
