@@ -24,8 +24,19 @@ struct object_info_t {
     KV extraVector;
 };
 
+// One preview frame: its images belong together.
+struct preview_param_t {
+    KV params;
+    std::vector<image_info_t> images;
+    ANativeWindow* window = nullptr;  // where the frame is shown; null: it comes back in the result
+    slogan_info_t watermark;
+    std::vector<std::string> strings;
+    KV extra;
+};
+
 }  // namespace android
 using android::object_info_t;
+using android::preview_param_t;
 
 extern "C" {
 
@@ -72,6 +83,28 @@ PICTRAL_API int camVynAdjustImagesSeq(std::vector<image_info_t>& frames, const s
                                       const KV& params);
 PICTRAL_API void notifyBurstShotStatus(bool started);
 PICTRAL_API android::ProcessDataResult* getPreviewResultData(int64_t frameId);
+
+// ---- preview
+// One preview manager serves a process. Frames are answered by messages 1 and 2 of the data callback, each exactly once.
+PICTRAL_API void camVynPreviewCreate(VYNNotifyCallback notify, VYNDataCallback data, VYNBoostCallback event,
+                                     const KV& params, bool gamma);
+PICTRAL_API void camVynPreviewDestroy();
+PICTRAL_API int camVynPreviewInit(void* handle, const KV& params, const VYNPipelineConfig& config,
+                                  const KV& vendorTags, camera_metadata* staticMetadata, const KV& extra);
+// With 0 the images, their metadata and metadata buffers stay lent until this frame's message; with anything else the
+// client keeps them. -1025: too many frames are waiting.
+PICTRAL_API int camVynPreviewProcess(void* handle, preview_param_t& frame, KV& answer);
+PICTRAL_API int camVynPreviewDeinit();
+PICTRAL_API int camVynPreviewStop();
+// Gives back a result's buffer that isn't the client's own; "pipeline_name" says whose it is.
+PICTRAL_API int camVynReleaseBuffer(const KV& params, const object_info_t& objects, KV& answer);
+PICTRAL_API bool camVynGetHoldImage(void* handle, const std::string& pipeline, image_info_t& image, KV& answer);
+PICTRAL_API int camVynSetEnableVYNPipeline(const KV& params);
+PICTRAL_API int camVynSetEnableVYNAlgoNode(const KV& params);
+PICTRAL_API void camVynSetRequestMetadata(camera_metadata* metadata, const KV& params);  // without effect
+// What the next picture should be, judged by a preview frame's metadata; adds to params.
+PICTRAL_API int camVynPreviewDecision(decisionResult_info_t& result, const void* metadata, KV& params, KV& answer);
+PICTRAL_API int camVynSupportFramewoksFeature(const char* key);  // 1: the phone's configuration has it on
 
 // ---- parameters and information
 PICTRAL_API int camVynGetParameters(const KV& params, KV& out);

@@ -19,7 +19,6 @@ namespace android {
 
 enum updateType : int32_t { UPDATE_FRAME_ARRIVED = 0, UPDATE_PIPELINE_DONE = 1 };
 enum JobStatus : int32_t { JOB_STATUS_PAUSED = 1, JOB_STATUS_RESUMED = 2 };
-enum CallBackMsgType : int32_t { CALLBACK_MSG_JOB_STATUS = 11 };
 
 // One ready pipeline on its way to a worker.
 struct ParallelParam {
@@ -108,8 +107,6 @@ public:
     void resumeDeferJob();
     void endPause();  // without a word to the client
     void reportDeferJobStatusChange(JobStatus status);
-    void callbackToApp(CallBackMsgType type, std::vector<std::string>* result,
-                       std::map<std::string, std::vector<std::string>>* out);
     void stopDeferJob(long long identity, bool stopAllJob);
     void stopOneDeferJob(long long identity);
     bool stopParallelDeferJob(long long identity);
@@ -202,7 +199,6 @@ private:
 };
 
 }  // namespace android
-using android::CallBackMsgType;
 using android::JobStatus;
 using android::ParallelParam;
 using android::updateType;

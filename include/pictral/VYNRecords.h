@@ -37,6 +37,29 @@ enum AlgoFuncType : uint32_t {
 };
 enum CameraType : int32_t { CAMERA_TYPE_MASTER, CAMERA_TYPE_SLAVE, CAMERA_TYPE_BOTH };
 
+// What the data callback is called for.
+enum CallBackMsgType : int32_t {
+    CALLBACK_MSG_CAPTURE_RESULT = 0,
+    CALLBACK_MSG_PREVIEW_RESULT = 1,
+    CALLBACK_MSG_DROP_FRAME = 2,  // a preview frame that was not processed
+    CALLBACK_MSG_METADATA_REF = 3,
+    CALLBACK_MSG_THREAD_END = 4,
+    CALLBACK_MSG_ALGO_INIT_DONE = 5,
+    CALLBACK_MSG_CLOSE_IMAGES = 6,
+    CALLBACK_MSG_RELEASE_IMAGES = 7,  // also the end of a capture without a picture
+    CALLBACK_MSG_DEBUG_GC = 9,
+    CALLBACK_MSG_SET_UX_THREAD = 10,
+    CALLBACK_MSG_REPORT_TRACKING = 11,
+    CALLBACK_MSG_NOTIFY_ERROR = 12,
+    CALLBACK_MSG_PROC_START = 13,
+    CALLBACK_MSG_GET_QUICK_WATERMARK = 14,
+    CALLBACK_MSG_STOP_RESULT = 15,
+    CALLBACK_MSG_GET_VENDOR_TAG_IDS = 16,
+    CALLBACK_MSG_WAKELOCK = 17,
+    CALLBACK_MSG_HEIF_CODEC = 18,
+    CALLBACK_MSG_GET_JOB_DECISION = 19
+};
+
 // ---- basic records
 
 // One parameter. A key may occur more than once in a list: look-ups take the first.
@@ -465,6 +488,7 @@ using android::ASDPipelineResultOld;
 using android::ASDResultData;
 using android::buffer_info_t;
 using android::callback_data_t;
+using android::CallBackMsgType;
 using android::CameraType;
 using android::CropedInfo;
 using android::DataCallbackContext;
@@ -516,6 +540,7 @@ using android::VYNPipelineConfig;
 using android::VYNRECT;
 using android::VYNVendorTagMap;
 using enum android::AlgoFuncType;
+using enum android::CallBackMsgType;
 using enum android::CameraType;
 using enum android::DataType;
 using enum android::EVType;

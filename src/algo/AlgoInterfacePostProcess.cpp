@@ -3,7 +3,6 @@
 #include "base/VYNErrorCode.h"
 #include "base/VYNProperties.h"
 #include "base/VYNTimer.h"
-#include "debug/VYNDump.h"
 #include "debug/VYNSimulation.h"
 #include "dng/DngCodec.h"
 #include "encode/EncodeDump.h"
@@ -18,6 +17,7 @@
 #include <pictral/AlgoInterface.h>
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 

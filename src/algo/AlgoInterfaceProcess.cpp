@@ -6,7 +6,6 @@
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "base/VYNTimer.h"
-#include "debug/VYNDump.h"
 #include "encode/JpegCodec.h"
 #include "image/AlignSamples.h"
 #include "model/PixelFormats.h"
@@ -15,6 +14,7 @@
 
 #include <pictral/AlgoInterface.h>
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 

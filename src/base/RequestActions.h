@@ -1,6 +1,8 @@
 #pragma once
 
 #include <pictral/AppRequests.h>
+#include <pictral/AppTransactions.h>
+#include <pictral/VYNRecords.h>
 
 #include <cstdint>
 #include <string>
@@ -21,8 +23,19 @@ TransactMap requestAction(JNIAction action, const AppEnvironment& env, TransactM
 int64_t newGlobalRef(const AppEnvironment& env, int64_t object, int64_t def = 0);
 void deleteGlobalRef(const AppEnvironment& env, int64_t reference);  // nothing for 0
 
+// Sends the application a transaction; false when it has registered no function. The answer is complete on return.
+bool sendTransaction(int code, TransactMap& request, TransactMap& reply);
+
+// Parameter lists travel as keys and values in turn.
+int parseStrParams(const std::vector<std::string>& flat,
+                   KV& params);  // appends; entries in params then, 0 for an odd list
+void convertKVToVector(const KV& params, std::vector<std::string>& flat);  // appends
+
 }  // namespace android
 using android::AppEnvironment;
+using android::convertKVToVector;
 using android::deleteGlobalRef;
 using android::newGlobalRef;
+using android::parseStrParams;
 using android::requestAction;
+using android::sendTransaction;

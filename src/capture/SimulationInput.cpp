@@ -4,11 +4,11 @@
 #include <pictral/VYNCaptureModeManager.h>
 
 #include "base/AutoTimeCalculater.h"
-#include "debug/VYNDump.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 

@@ -2,6 +2,7 @@
 
 #include <pictral/VYNCaptureModeManager.h>
 
+#include "base/AppMessages.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNText.h"
@@ -56,20 +57,7 @@ void VYNCaptureModeManager::reportDeferJobStatusChange(JobStatus status) {
     }
     if (identities.empty()) return;
     std::vector<std::string> result = {"identity", identities, "job_status", std::to_string(status)};
-    callbackToApp(CALLBACK_MSG_JOB_STATUS, &result, nullptr);
-}
-
-// The receiver reads the result and may answer through the function object before the callback returns.
-void VYNCaptureModeManager::callbackToApp(CallBackMsgType type, std::vector<std::string>* result,
-                                          std::map<std::string, std::vector<std::string>>* out) {
-    if (!mDataCallback) return;
-    const OutputParamsFunc takeOutput = [out](std::map<std::string, std::vector<std::string>>& params) {
-        if (out && out != &params) *out = params;
-    };
-    callback_data_t message;
-    message.params = {{"cb_result_ptr", addressText(result)},
-                      {"output_params_cb_ptr", std::to_string(reinterpret_cast<uintptr_t>(&takeOutput))}};
-    mDataCallback(type, {message}, nullptr, {});
+    callbackToApp(mDataCallback, CALLBACK_MSG_REPORT_TRACKING, &result);
 }
 
 // ---- stop

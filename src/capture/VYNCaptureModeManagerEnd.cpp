@@ -11,11 +11,11 @@
 #include "base/VYNMemMonitor.h"
 #include "base/VYNPlatform.h"
 #include "capture/AlgoWords.h"
-#include "debug/VYNDump.h"
 #include "model/ExtensionBlocks.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VYNMemTrace.h>
 
 #include <unistd.h>

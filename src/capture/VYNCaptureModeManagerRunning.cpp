@@ -3,9 +3,9 @@
 #include <pictral/VYNCaptureModeManager.h>
 
 #include "base/VYNCaptureUtils.h"
-#include "debug/VYNDump.h"
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 
 #include <algorithm>
 

@@ -85,25 +85,6 @@ void printObjectInfo(const object_info_t& objects) {
              objects.byteBufferVector.size(), objects.metaRefObjVector.size());
 }
 
-AppArray::AppArray(const AppEnvironment& env, const std::string& reference, Type type)
-    : mRequest{{"jni_callback_env", env},
-               {"jni_data_array", {reference}},
-               {"jni_data_type", {type == Ints ? "_INT_BASIC_ARRAY_" : "_BYTE_BASIC_ARRAY_"}}} {
-    TransactMap reply;
-    requestAction(JNI_ACTION_LOCK_ARRAY, &mRequest, &reply);
-    const auto address = parseNumber<int64_t>(firstValue(reply, "jni_reply_array_ptr"), 0);
-    const int size = parseNumber(firstValue(reply, "jni_reply_array_length"), 0);
-    mRequest["jni_data_array_ptr"] = {std::to_string(address)};
-    if (address == 0 || size < 1) return;
-    mData = reinterpret_cast<const void*>(address);
-    mSize = size;
-}
-
-AppArray::~AppArray() {
-    TransactMap reply;
-    requestAction(JNI_ACTION_UNLOCK_ARRAY, &mRequest, &reply);
-}
-
 // ---- threads
 
 void attachJVMThread(JavaThreadAttachInfo* info, attach_jvm_t& out) {

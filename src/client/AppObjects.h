@@ -3,6 +3,7 @@
 // What the library does with objects of the application: finds the native pointers behind them, reads its metadata and
 // arrays, and makes its own threads known to the application's virtual machine. References are decimal texts.
 
+#include "base/AppArray.h"
 #include "base/RequestActions.h"
 
 #include <pictral/AppRequests.h>
@@ -31,25 +32,6 @@ camera_metadata* copyMetadataStruct(const camera_metadata* source);
 
 void printObjectInfo(const object_info_t& objects);
 
-// The elements of an array of the application, until the end of the scope.
-class AppArray {
-public:
-    enum Type { Bytes, Ints };
-
-    AppArray(const AppEnvironment& env, const std::string& reference, Type type);
-    ~AppArray();
-    AppArray(const AppArray&) = delete;
-    AppArray& operator=(const AppArray&) = delete;
-
-    const void* data() const { return mData; }  // null for an empty array
-    int size() const { return mSize; }          // in elements
-
-private:
-    TransactMap mRequest;
-    const void* mData = nullptr;
-    int mSize = 0;
-};
-
 // How a thread may call into the application.
 struct attach_jvm_t {
     int64_t env = 0;           // 0: not at all
@@ -62,7 +44,6 @@ void attachJVMThread(JavaThreadAttachInfo* info, attach_jvm_t& out);
 void dettachJVMThread(JavaThreadAttachInfo* info, bool isJvmThread);
 
 }  // namespace android
-using android::AppArray;
 using android::AppReferences;
 using android::attach_jvm_t;
 using android::attachJVMThread;

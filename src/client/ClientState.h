@@ -8,7 +8,16 @@
 #include "deferred/VYNDeferJobGovernerBase.h"
 #include "manager/VYNManagerBase.h"
 
+#include <shared_mutex>
+
+namespace android {
+class VYNPreviewManager;
+}
+
 extern android::VYNManagerBase* g_manager;
+// Held shared by calls that come from preview threads while they use g_manager, exclusively while it is taken out.
+extern std::shared_mutex g_managerUse;
+extern android::VYNPreviewManager* g_preview_manager;
 extern android::VYNDeferJobGovernerBase* g_pGoverner;  // takes deferred captures; null but for version 6
 extern void* g_pVYNInterfaceLibHandle;                 // the companion algorithm library
 extern void* g_pMemtrackerLibHandle;
@@ -36,6 +45,9 @@ void custom_notify_callback(int type, const KV& params);
 int parsePreviewConfigure(const KV& params, VYNPipelineConfig& config);
 void skipDecisionUntilCapInited();
 bool isDeferJob(const KV& params);
+
+// The algorithm library and the security library, used by capture and preview side: closed by the side that goes last.
+void closeSharedLibraries();
 
 // Processes what a burst has left in the cache.
 void flushBurstCache();

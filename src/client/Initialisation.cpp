@@ -4,7 +4,6 @@
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "client/ClientState.h"
-#include "client/Preview.h"
 #include "debug/VYNSimulation.h"
 
 #include <mutex>
@@ -89,7 +88,7 @@ int camVynWrapperInit(const KV& params, const KV& vendorTags, const object_info_
             saved = SavedInits::add(params, vendorTags, staticMetadata);
             extra.push_back({"init_parameters", addressText(saved)});
         }
-        result = camVynPreviewInit(params, config, vendorTags, staticMetadata, extra);
+        result = camVynPreviewInit(nullptr, params, config, vendorTags, staticMetadata, extra);
         if (result != 0 && saved) SavedInits::remove(saved);
     }
     VYN_LOGI(LOGIC, "module: %d, nativeWindow: %p, staticMetadata: %p", module, static_cast<void*>(surface),

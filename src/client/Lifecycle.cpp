@@ -8,16 +8,20 @@
 #include "base/VYNPlatformClients.h"
 #include "base/VYNProperties.h"
 #include "client/ClientState.h"
-#include "client/Preview.h"
 #include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
 
 #include <dlfcn.h>
 #include <unistd.h>
 
+#include <mutex>
+#include <utility>
+
 using namespace android;
 
 VYNManagerBase* g_manager = nullptr;
+std::shared_mutex g_managerUse;
+VYNPreviewManager* g_preview_manager = nullptr;
 VYNDeferJobGovernerBase* g_pGoverner = nullptr;
 void* g_pVYNInterfaceLibHandle = nullptr;
 void* g_pMemtrackerLibHandle = nullptr;
@@ -72,9 +76,24 @@ void createManager(const CreateChoice& choice, VYNDataCallback data, VYNBoostCal
     if (mayDefer) g_pGoverner = createGoverner(data, manager, userId, g_pVYNInterfaceLibHandle);
 }
 
+// Preview threads may be asking it for a decision.
+void deleteManager() {
+    VYNManagerBase* manager;
+    {
+        const std::lock_guard lock(g_managerUse);
+        manager = std::exchange(g_manager, nullptr);
+    }
+    VYN_DELETE(manager);
+}
+
 }  // namespace
 
 namespace android {
+
+void closeSharedLibraries() {
+    unloadKmSecurityLib();
+    closeLibrary(g_pVYNInterfaceLibHandle);
+}
 
 void reportFrameworkError(FrameworkError error) {
     VYNErrorCode::setErrorCode(ERROR_MAP_FRAMEWORK, kFrameworkErrorKey, error, true);
@@ -121,9 +140,8 @@ void camVynDestroy() {
     flushBurstCache();
     // A governor has captures left to process: it, the manager and their libraries stay until the process ends.
     if (!g_pGoverner) {
-        VYN_DELETE(g_manager);  // first: its threads read configurations until they have ended
-        unloadKmSecurityLib();
-        closeLibrary(g_pVYNInterfaceLibHandle);
+        deleteManager();  // first: its threads read configurations until they have ended
+        if (!g_preview_manager) closeSharedLibraries();
     }
     closeLibrary(g_pMemtrackerLibHandle);
 }

@@ -1,10 +1,9 @@
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VYNParamsHolder.h>
 
 #include "base/VYNCaptureUtils.h"
 #include "client/ClientState.h"
-#include "client/Preview.h"
-#include "debug/VYNDump.h"
 
 using namespace android;
 

@@ -1,4 +1,5 @@
 #include <pictral/VYNMemTrace.h>
+#include <pictral/VYNMetadata.h>
 #include <pictral/VYNParamsHolder.h>
 
 #include "client/ClientState.h"
@@ -13,12 +14,17 @@ std::mutex g_mutex;                      // over the list
 std::map<InitParamters*, bool> g_saved;  // false: abandoned
 constexpr uint32_t kSavedCaptureInit = 1;
 
+void release(InitParamters* saved) {
+    VYN_FREE(saved->staticMetadata);
+    VYN_DELETE(saved);
+}
+
 }  // namespace
 
 InitParamters* SavedInits::add(const KV& params, const KV& vendorTags, camera_metadata* staticMetadata) {
     InitParamters* saved = VYN_NEW(InitParamters);
     saved->type = kSavedCaptureInit;
-    saved->staticMetadata = staticMetadata;
+    saved->staticMetadata = staticMetadata ? VYNMetadata::copyMetadata(staticMetadata) : nullptr;
     saved->params = params;
     saved->vendorTags = vendorTags;
     std::lock_guard lock(g_mutex);
@@ -31,7 +37,7 @@ void SavedInits::remove(InitParamters* saved) {
         std::lock_guard lock(g_mutex);
         if (g_saved.erase(saved) == 0) return;
     }
-    VYN_DELETE(saved);
+    release(saved);
 }
 
 void SavedInits::abandonAll() {
@@ -50,7 +56,7 @@ void SavedInits::run(const KV& notice) {
         g_saved.erase(entry);
     }
     if (wanted) camVynInit(nullptr, saved->params, saved->vendorTags, saved->staticMetadata);
-    VYN_DELETE(saved);
+    release(saved);
 }
 
 }  // namespace android

@@ -1,4 +1,4 @@
-#include "debug/VYNDump.h"
+#include <pictral/VYNDump.h>
 
 #include "base/VYNProperties.h"
 
@@ -108,14 +108,7 @@ int VYNDump::setDumpFlag(const std::vector<int32_t>& ids, int32_t previewOrCaptu
     return 0;
 }
 
-// ---- what is not written or read back yet
-
+// Not written yet.
 void VYNDump::dumpProcess(unsigned, const char*, PictralData*, unsigned) {}
-void VYNDump::dumpInitParam(PictralData*, VYNCapMode) {}
-int VYNDump::replaceInitParam(PictralData*, VYNCapMode&) { return -1; }
-void VYNDump::dumpInputInfo(const void*, const KV&) {}
-void VYNDump::replaceInputInfo(const void*&, KV&) {}
-void VYNDump::dumpResultInfo(const decisionResult_info_t&) {}
-void VYNDump::replaceResultInfo(decisionResult_info_t&) {}
 
 }  // namespace android

@@ -1,14 +1,13 @@
 // The small writers and loaders of debug files. Each builds its names in memory of its own and opens and closes its
 // file within the call, so that any thread may dump at any time.
 
-#include "debug/VYNDump.h"
-
 #include "base/VYNMemMonitor.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VynBuffer.h>
 
 #include <fcntl.h>

@@ -1,8 +1,9 @@
 #include "encode/EncodeDump.h"
 
+#include <pictral/VYNDump.h>
+
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
-#include "debug/VYNDump.h"
 
 #include <cstdarg>
 #include <cstdio>

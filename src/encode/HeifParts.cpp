@@ -3,7 +3,6 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
-#include "debug/VYNDump.h"
 #include "encode/EncodeDump.h"
 #include "encode/JpegCodec.h"
 #include "encode/JpegExif.h"
@@ -13,6 +12,7 @@
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -2,11 +2,11 @@
 
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
-#include "debug/VYNDump.h"
 #include "encode/JpegExif.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 
 #include <algorithm>
 #include <csetjmp>

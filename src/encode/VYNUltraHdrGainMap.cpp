@@ -2,12 +2,12 @@
 
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
-#include "debug/VYNDump.h"
 #include "encode/EncodeDump.h"
 #include "encode/UltraHdr.h"
 
 #include <pictral/Strips.h>
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VynBuffer.h>
 
 #include <unistd.h>

@@ -6,11 +6,11 @@
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
-#include "debug/VYNDump.h"
 #include "image/CropTags.h"
-#include <pictral/VYNCropUtils.h>
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNCropUtils.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>

@@ -4,11 +4,11 @@
 
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNPlatform.h"
-#include "debug/VYNDump.h"
 #include "image/AppBitmap.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VynBuffer.h>
 
 #include <cstdio>

@@ -1,9 +1,10 @@
 #include "manager/PreviewDecisionInput.h"
 
+#include <pictral/VYNDump.h>
+
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
-#include "debug/VYNDump.h"
 
 #include <algorithm>
 #include <cstring>

@@ -196,8 +196,6 @@ private:
     void sendFrame(RecordPtr frame, const ClientPtr& client);
 
     void fillSlot(PictralData& frame, const image_info_t& image, uint32_t format);
-    void setMasterRole(PictralData& frame);
-    void addIspTuning(PictralData& frame, uint32_t format);
     void closeCroppedImage(AHardwareBuffer* buffer);
     void addToCapture(PictralData& capture, PictralData& frame, const VynBufferDesc& desc, bool deferred,
                       int rearSelfMode);

@@ -9,11 +9,11 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "capture/AlgoUnitStatusMgr.h"
-#include "debug/VYNDump.h"
 #include "manager/PreviewDecisionInput.h"
-#include "overlay/VYNAlgoVisual.h"
 
+#include <pictral/VYNAlgoVisual.h>
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VYNMetadata.h>
 
 #include <algorithm>

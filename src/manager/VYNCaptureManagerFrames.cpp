@@ -6,6 +6,7 @@
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "image/AlignSamples.h"
+#include "manager/FrameSlots.h"
 #include "model/PixelFormats.h"
 #include "model/VYNBufferManager.h"
 #include "overlay/VYNDrawAlgoText.h"
@@ -27,20 +28,9 @@ namespace android {
 
 namespace {
 
-constexpr uint64_t kTuningUsage = 0x20003, kLockWrite = 0x30;
 constexpr int kOperationModeDefault = 0x8011, kOperationModeCropped = 0x8030;
 constexpr float kRawCrop = 0.5f;
 constexpr int kMessageReleaseImages = 7;
-
-// The role of the camera that leads the capture. The pipeline number is the camera service's.
-int masterRoleOf(VYNCapMode mode, int masterPipeline, int cameraId) {
-    constexpr int kRoleOfPipeline[] = {IMAGE_ROLE_SUB, IMAGE_ROLE_MAIN, IMAGE_ROLE_THIRD};
-    if (mode == CAP_MODE_PORTRAIT) return IMAGE_ROLE_MAIN;
-    if (mode == CAP_MODE_FRONT_PORTRAIT) return IMAGE_ROLE_FRONT;
-    if (masterPipeline >= 0 && masterPipeline < static_cast<int>(std::size(kRoleOfPipeline)))
-        return kRoleOfPipeline[masterPipeline];
-    return cameraId == 1 ? IMAGE_ROLE_FRONT : IMAGE_ROLE_MAIN;
-}
 
 void backup(camera_metadata*& to, camera_metadata* from, bool copy) {
     to = copy ? VYNMetadata::copyMetadata(from) : from;
@@ -73,7 +63,9 @@ int VYNCaptureManager::fillProcParamParallel(PictralData* frame, const std::vect
     if (isParallelMode(frame->capMode) && (deferred || !isDeferred(*frame)))
         covertMSB2LSB(desc.format, image.imageBuffer);
     fillSlot(*frame, image, desc.format);
-    setMasterRole(*frame);
+    const int masterRole = masterRoleOf(*frame, masterPipelineOf(frame->logicMetadata[0], m_vendorTagMap));
+    frame->pParamsHolder->set("master_role", masterRole);
+    if (!deferred) m_masterRole = masterRole;
 
     VYNBufferInfo& slot = frame->vynInputBuff[0];
     if (isTuningRole(image.role)) {
@@ -81,10 +73,12 @@ int VYNCaptureManager::fillProcParamParallel(PictralData* frame, const std::vect
     } else if (isCompanion) {
         slot.subImageBuffer = image.imageBuffer;
     } else {
-        checkInputImage(frame, images);
+        slot.imageBuffer = image.imageBuffer;
+        if (!deferred) checkInputImage(frame, images);  // a job keeps the camera's whole frame
         if (slot.imageBuffer != image.imageBuffer) camVynBufferDesc(slot.imageBuffer, &desc);
         if (!deferred) VYNBufferManager::getInstance().setBufferPlanes(slot.imageBuffer);
-        addIspTuning(*frame, desc.format);
+        if (AHardwareBuffer* tuning = ispTuningOf(frame->physicMetadata[0], frame->logicMetadata[0], m_vendorTagMap, desc.format))
+            slot.tdataBuffer = tuning;
         if (settingsOf(*frame).fromCameraExtension) frame->pParamsHolder->set("thermal_level", m_thermalLevel.load());
     }
     limitMetaIndex(*frame);
@@ -127,37 +121,6 @@ void VYNCaptureManager::fillSlot(PictralData& frame, const image_info_t& image, 
     slot.hdrType = frame.param("hdr_type", -1);
     frame.pParamsHolder->getArray("accelerometer_data", slot.accelerometer, std::size(slot.accelerometer));
     frame.pParamsHolder->getArray("magnetometer_data", slot.magnetometer, std::size(slot.magnetometer));
-}
-
-void VYNCaptureManager::setMasterRole(PictralData& frame) {
-    int32_t pipeline = -1;
-    if (VYNMetadata::getRecord(frame.logicMetadata[0], m_vendorTagMap, "com.kelmar.vyn.sat.snapshot.master.pipeline",
-                               &pipeline, sizeof pipeline) == sizeof pipeline) {
-        VYN_LOGI(LOGIC, "get master pipeline: %d", pipeline);
-    } else {
-        VYN_LOGI(LOGIC, "get master pipeline null");
-        pipeline = -1;
-    }
-    m_masterRole = masterRoleOf(frame.capMode, pipeline, frame.cameraId);
-    frame.pParamsHolder->set("master_role", m_masterRole);
-}
-
-// On one of the platforms the tuning data come inside the metadata.
-void VYNCaptureManager::addIspTuning(PictralData& frame, uint32_t format) {
-    const char* tag = format == kRaw16 ? "com.mediatek.control.capture.ispTuningDataRaw"
-                                       : "com.mediatek.control.capture.ispTuningDataYuv";
-    void* data = nullptr;
-    size_t size = 0;
-    VYNMetadata::getMetadata(frame.physicMetadata[0], m_vendorTagMap, tag, &data, &size);
-    if (!data || size == 0) VYNMetadata::getMetadata(frame.logicMetadata[0], m_vendorTagMap, tag, &data, &size);
-    if (!data || size == 0) return;
-
-    AHardwareBuffer* buffer = nullptr;
-    if (VYNMemTrace::HardwareBuff::allocate(size, 1, kBlob, &buffer, kTuningUsage, __FILE_NAME__, __LINE__) != 0)
-        return;
-    frame.vynInputBuff[0].tdataBuffer = buffer;
-    const PlaneLock lock(buffer, kLockWrite);
-    if (lock) memcpy(lock.planes.planes[0].data, data, size);
 }
 
 // Needs the slot of the frame's record. The copy's companions stay with the frame.

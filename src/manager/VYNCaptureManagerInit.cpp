@@ -8,11 +8,11 @@
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "capture/AlgoUnitStatusMgr.h"
-#include "debug/VYNDump.h"
 #include "model/VYNBufferPool.h"
 
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VYNMetadata.h>
 
 #include <algorithm>

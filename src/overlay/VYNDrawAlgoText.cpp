@@ -1,7 +1,5 @@
 #include "overlay/VYNDrawAlgoText.h"
 
-#include "overlay/VYNAlgoVisual.h"
-
 namespace android {
 
 // Nothing is drawn into pictures yet.
@@ -10,8 +8,5 @@ void VYNDrawAlgoText::setHALTime(PictralData*, uint32_t, unsigned long long) {}
 void VYNDrawAlgoText::appendTimeInfo(std::string, unsigned, int, int, unsigned long long) {}
 void VYNDrawAlgoText::drawCaptureAlogInfos(PictralData*, const void*, std::vector<params_key_value_t>&, int&) {}
 void VYNDrawAlgoText::drawCaptureAlogInfosV2(PictralData*, const void*) {}
-
-void VYNAlgoVisual::addDecisionKey(decisionResult_info_t&, const void*, VYNVendorTagMap&, decisionInput_info_t, int) {}
-void VYNAlgoVisual::addNotDecisionKey(decisionResult_info_t&, const void*, VYNVendorTagMap&) {}
 
 }  // namespace android

@@ -2,11 +2,11 @@
 
 #include "algo/AlgoTest.h"
 #include "base/VYNErrorCode.h"
-#include "debug/VYNDump.h"
 #include "encode/JpegDecode.h"
 #include "image/AlignSamples.h"
 
 #include <pictral/VYNCaptureModeManager.h>
+#include <pictral/VYNDump.h>
 
 #include <fcntl.h>
 #include <system/camera_metadata.h>

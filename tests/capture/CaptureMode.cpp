@@ -4,9 +4,9 @@
 
 #include "base/VYNTimer.h"
 #include "capture/AlgoUnitStatusMgr.h"
-#include "debug/VYNDump.h"
 
 #include <pictral/FrameKeepers.h>
+#include <pictral/VYNDump.h>
 
 #include <fcntl.h>
 #include <system/camera_metadata.h>
@@ -558,7 +558,7 @@ TEST_F(DeferredJobs, TellTheApplicationWhoIsPaused) {
     manager.uninit();
     manager.init(testalgos::library(), &pool, algos.get(),
                  [](int type, const std::vector<callback_data_t>& results, void*, const KV&) {
-                     if (type != android::CALLBACK_MSG_JOB_STATUS) return;
+                     if (type != android::CALLBACK_MSG_REPORT_TRACKING) return;
                      const auto* result = reinterpret_cast<std::vector<std::string>*>(
                          VYNParamsHolder::get<long>(results[0].params, "cb_result_ptr"));
                      told.insert(told.end(), result->begin(), result->end());

@@ -1,11 +1,10 @@
 // Debug files below the dump root, and what selects them.
 
-#include "debug/VYNDump.h"
-
 #include "base/VYNMemMonitor.h"
 #include "base/VYNProperties.h"
 #include "standin.h"
 
+#include <pictral/VYNDump.h>
 #include <pictral/VynBuffer.h>
 
 #include <gtest/gtest.h>

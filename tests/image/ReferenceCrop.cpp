@@ -1,7 +1,8 @@
 // Where the quick picture is cut out of the reference frame, and crops that follow turbo HDR and faces.
 
-#include "debug/VYNDump.h"
 #include "image/CropTest.h"
+
+#include <pictral/VYNDump.h>
 
 #include <climits>
 #include <filesystem>

@@ -25,11 +25,49 @@ struct ClarityScores {  // the caller's arrays of kScoredFrames values each
     float* brightness;
 };
 
-// A raw burst with a record of each frame's exposure.
+struct RectBase {  // right and bottom exclusive
+    uint32_t left, top, right, bottom;
+};
+
+// How a raw frame was taken: the beginning of the records of both libraries that choose among raw frames.
+struct HybridRawFrame {
+    uint8_t r0[4];
+    int32_t ev;  // in sixths
+    uint8_t r1[8];
+    int32_t luxIndex;  // of libquillhybridraw.so only
+    uint8_t r2[4];
+    int32_t inputMode, sensorMode;
+    uint8_t r3[4];
+    int32_t modelId, captureMode, sensorId, cameraMode;
+    uint8_t r4[4];
+    int32_t sensorModeFlag;
+    int32_t rawType;      // 11 to 14 and 27 to 30: a plain mosaic; 31 to 38: one of fours of a colour
+    int32_t patternType;  // the place of red: 0 first, 1 below it, 2 beside it, 3 last
+    int32_t bitDepth;     // of libquillhybridraw.so only
+    uint8_t r5[56];
+    float sensorGain, ispGain, totalGain, shutterMs, drcGain;
+    uint8_t r6[48];
+    RectBase faces[5];
+    int32_t faceOrientation, faceCount;
+    __tag_rect sourceCrop;
+};
+static_assert(sizeof(HybridRawFrame) == 300 && offsetof(HybridRawFrame, inputMode) == 24 &&
+              offsetof(HybridRawFrame, modelId) == 36 && offsetof(HybridRawFrame, sensorModeFlag) == 56 &&
+              offsetof(HybridRawFrame, sensorGain) == 128 && offsetof(HybridRawFrame, faces) == 196 &&
+              offsetof(HybridRawFrame, sourceCrop) == 284);
+
+constexpr bool isMosaicOfFours(int rawType) { return rawType >= 31 && rawType <= 38; }
+
+struct HybridRawMetadata {
+    HybridRawFrame frame;
+    uint8_t r0[42056];
+};
+
+// A raw burst with a record of each frame.
 struct HrPickInput {
     uint32_t count, width, height;
     uint8_t r0[20];
-    void* metadata[37];  // int32_t at byte 4 of each: the frame's EV
+    HybridRawMetadata* metadata[37];
     int32_t aiScene;
     uint8_t r1[228];
 };
@@ -44,7 +82,8 @@ struct HrPickOutput {
     uint8_t r0[40];
 };
 static_assert(sizeof(ClarityFrames) == 32 && sizeof(HrPickInput) == 560 && sizeof(HrPickOutput) == 280);
-static_assert(offsetof(HrPickInput, aiScene) == 328 && offsetof(HrPickOutput, cropOffset) == 216);
+static_assert(sizeof(HybridRawMetadata) == 42356 && offsetof(HrPickInput, aiScene) == 328 &&
+              offsetof(HrPickOutput, cropOffset) == 216);
 
 }  // namespace android
 
@@ -61,4 +100,8 @@ using android::ClarityFrames;
 using android::ClarityScores;
 using android::HrPickInput;
 using android::HrPickOutput;
+using android::HybridRawFrame;
+using android::HybridRawMetadata;
+using android::isMosaicOfFours;
 using android::kScoredFrames;
+using android::RectBase;

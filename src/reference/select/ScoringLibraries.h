@@ -3,6 +3,7 @@
 #include <pictral/companion/arcsoft_turbo_hdr_grf.h>
 #include <pictral/companion/quillclarity.h>
 #include <pictral/companion/quillhybridraw.h>
+#include <pictral/companion/quillsr.h>
 
 #include <dlfcn.h>
 
@@ -64,9 +65,24 @@ struct TurboFusionLibrary {
     int32_t engineWidth = 0, engineHeight = 0;
 };
 
+// Opened by the first burst that needs it. The handle lives as long as the library stays open.
+struct SuperResLibrary {
+    ~SuperResLibrary();
+    bool open();
+
+    LibraryRef pLibHandle;
+    decltype(&sr_create_reference) pCreateReference = nullptr;
+    decltype(&sr_set_extention) pSetExtention = nullptr;
+    decltype(&sr_set_extention_ptr) pSetExtentionPtr = nullptr;
+    decltype(&sr_calc_reference) pCalcReference = nullptr;
+    decltype(&sr_destroy_reference) pDestroyReference = nullptr;
+    void* reference = nullptr;
+};
+
 }  // namespace android
 using android::ClarityLibrary;
 using android::HybridRawLibrary;
 using android::LibraryClose;
 using android::LibraryRef;
+using android::SuperResLibrary;
 using android::TurboFusionLibrary;

@@ -11,6 +11,7 @@
 #include <pictral/VynBuffer.h>
 
 #include <string>
+#include <utility>
 
 namespace android {
 namespace {
@@ -120,6 +121,34 @@ bool TurboFusionLibrary::findEntries() {
 
 TurboFusionLibrary::~TurboFusionLibrary() {
     if (pLibHandle && (engineWidth != 0 || engineHeight != 0)) pUninit(&engine);
+}
+
+bool SuperResLibrary::open() {
+    constexpr char kPath[] = "/odm/lib64/libquillsr.so";
+    if (pLibHandle) return true;
+    LibraryRef library(vynOpenLibrary(kPath, RTLD_LAZY));
+    if (!library) {
+        VYN_LOGE(LOGIC, "loadlibrary %s failed", kPath);
+        return false;
+    }
+    void* const handle = library.get();
+    if (!vynFindEntry(handle, "sr_create_reference", pCreateReference) ||
+        !vynFindEntry(handle, "sr_set_extention", pSetExtention) ||
+        !vynFindEntry(handle, "sr_set_extention_ptr", pSetExtentionPtr) ||
+        !vynFindEntry(handle, "sr_calc_reference", pCalcReference) ||
+        !vynFindEntry(handle, "sr_destroy_reference", pDestroyReference)) {
+        VYN_LOGE(LOGIC, "dlsym failed, error msg: %s", dlerror());
+        return false;
+    }
+    SrCreate create{1, "master", 0};
+    pCreateReference(&create, &reference);
+    pLibHandle = std::move(library);
+    VYN_LOGI(LOGIC, "dlsym yuvsr ref success");
+    return true;
+}
+
+SuperResLibrary::~SuperResLibrary() {
+    if (pLibHandle) pDestroyReference(reference);
 }
 
 // ---- the selector

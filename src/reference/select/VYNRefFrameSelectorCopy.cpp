@@ -1,8 +1,14 @@
+// What the quick result gets of a frame.
+
 #include "reference/select/VYNRefFrameSelector.h"
 
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNUtils.h"
+
+#include <pictral/VYNMetadata.h>
+
+#include <utility>
 
 namespace android {
 namespace {
@@ -20,13 +26,32 @@ AHardwareBuffer* copyOf(AHardwareBuffer* buffer, bool isShared) {
 
 }  // namespace
 
-// A live capture shares its frame with the quick result unless both are worked on at the same time.
+BufferRef VYNRefFrameSelector::References::imageOf(const PictralData& data, int index) {
+    const bool isParallel = VYNJsonParser::getJsonValue("com.kelmar.vyn.quick.bitmap.r2y.parallel", false, "");
+    return BufferRef(copyOf(data.vynInputBuff[index].imageBuffer, !isParallel));
+}
+
+VYNBufferInfo& VYNRefFrameSelector::References::add(const PictralData& data, int index, BufferRef image) {
+    const bool isDeferred = data.param("capture_job_type", -1) == 1;
+    AHardwareBuffer* const tuning = data.vynInputBuff[tuningFrameOf(data, index)].tdataBuffer;
+    return add(data, index, image.release(), copyOf(tuning, !isDeferred));
+}
+
+VYNBufferInfo& VYNRefFrameSelector::References::add(const PictralData& data, int index, AHardwareBuffer* image,
+                                                    AHardwareBuffer* tuning) {
+    VYNBufferInfo frame = data.vynInputBuff[index];
+    frame.imageBuffer = image;
+    frame.tdataBuffer = tuning;
+    frame.subImageBuffer = nullptr;
+    frame.nativeBlock = nullptr;
+    logicMetadata.push_back(VYNMetadata::copyMetadata(data.logicMetadata[index]));
+    physicMetadata.push_back(VYNMetadata::copyMetadata(data.physicMetadata[index]));
+    return buffers.emplace_back(frame);
+}
+
 void VYNRefFrameSelector::copyReference(PictralData* data, int index, References& out) {
     if (index < 0 || index >= data->frameNum || index >= kMaxInputFrames) return;
-    const bool isParallel = VYNJsonParser::getJsonValue("com.kelmar.vyn.quick.bitmap.r2y.parallel", false, "");
-    const bool isDeferred = data->param("capture_job_type", -1) == 1;
-    AHardwareBuffer* const tuning = data->vynInputBuff[tuningFrameOf(*data, index)].tdataBuffer;
-    out.add(*data, index, copyOf(data->vynInputBuff[index].imageBuffer, !isParallel), copyOf(tuning, !isDeferred));
+    out.add(*data, index, References::imageOf(*data, index));
 }
 
 }  // namespace android

@@ -91,16 +91,4 @@ void VYNRefFrameSelector::scaleReference(PictralData* data, int index, Reference
     scaleReference(data, index, out.buffers, out.logicMetadata, out.physicMetadata, nullptr);
 }
 
-void VYNRefFrameSelector::References::add(const PictralData& data, int index, AHardwareBuffer* image,
-                                          AHardwareBuffer* tuning) {
-    VYNBufferInfo frame = data.vynInputBuff[index];
-    frame.imageBuffer = image;
-    frame.tdataBuffer = tuning;
-    frame.subImageBuffer = nullptr;
-    frame.nativeBlock = nullptr;
-    buffers.push_back(frame);
-    logicMetadata.push_back(VYNMetadata::copyMetadata(data.logicMetadata[index]));
-    physicMetadata.push_back(VYNMetadata::copyMetadata(data.physicMetadata[index]));
-}
-
 }  // namespace android

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <pictral/Export.h>
+#include <pictral/VYNAlgoError.h>
 #include <pictral/VYNRecords.h>
 
 #include <atomic>
@@ -13,7 +15,7 @@
 namespace android {
 
 // Writes images, metadata and parameters below the dump root, for those algorithms that are selected.
-class VYNDump {
+class PICTRAL_API VYNDump : public VYNAlgoError {
 public:
     static void setDumpPath(const std::string& root);
     static bool isDumpPropEnable();
@@ -39,10 +41,13 @@ public:
     // A capture's initialisation and decisions, written and read back.
     static void dumpInitParam(PictralData* data, VYNCapMode mode);
     static int replaceInitParam(PictralData* data, VYNCapMode& mode);  // 0 when both files were loaded
-    static void dumpInputInfo(const void* metadata, const KV& params);
-    static void replaceInputInfo(const void*& metadata, KV& params);
-    static void dumpResultInfo(const decisionResult_info_t& result);
-    static void replaceResultInfo(decisionResult_info_t& result);
+    static int dumpInputInfo(const void* metadata, const KV& params);
+    static int replaceInputInfo(const void*& metadata, KV& params);
+    static int dumpResultInfo(const decisionResult_info_t& result);
+    static int replaceResultInfo(decisionResult_info_t& result);
+
+    // This object's error record: its images and a text, in a folder named after the algorithm.
+    void dumpAlgoError();
 
     static std::atomic<bool> mDumpEnable;
     static std::atomic<bool> mDumpLogkitEnable;

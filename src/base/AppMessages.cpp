@@ -1,0 +1,19 @@
+#include "base/AppMessages.h"
+
+#include "base/VYNText.h"
+
+namespace android {
+
+void callbackToApp(VYNDataCallback callback, CallBackMsgType type, std::vector<std::string>* result,
+                   std::map<std::string, std::vector<std::string>>* out) {
+    if (!callback) return;
+    const OutputParamsFunc takeOutput = [out](std::map<std::string, std::vector<std::string>>& params) {
+        if (out && out != &params) *out = params;
+    };
+    callback_data_t message;
+    message.params = {{"cb_result_ptr", addressText(result)},
+                      {"output_params_cb_ptr", std::to_string(reinterpret_cast<uintptr_t>(&takeOutput))}};
+    callback(type, {message}, nullptr, {});
+}
+
+}  // namespace android

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <pictral/PictralData.h>
+
+#include <cstdint>
+
+namespace android {
+
+// What both capture managers find out about a frame while they fill a record's slots.
+
+// The camera service's number of the pipeline that leads the capture, -1 when the metadata don't tell.
+int masterPipelineOf(camera_metadata* logicMetadata, const VYNVendorTagMap& vendorTags);
+
+// The role of the camera that leads the capture.
+int masterRoleOf(const PictralData& record, int masterPipeline);
+
+// On one of the platforms a frame's tuning data come inside its metadata: in a new buffer, which the caller owns, or
+// null.
+AHardwareBuffer* ispTuningOf(camera_metadata* physicMetadata, camera_metadata* logicMetadata,
+                             const VYNVendorTagMap& vendorTags, uint32_t format);
+
+}  // namespace android
+using android::ispTuningOf;
+using android::masterPipelineOf;
+using android::masterRoleOf;

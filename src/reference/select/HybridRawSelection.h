@@ -1,0 +1,86 @@
+#pragma once
+
+#include "reference/select/VYNRefFrameSelector.h"
+
+#include <pictral/companion/quillhybridraw.h>
+
+#include <string>
+#include <vector>
+
+namespace android {
+
+// The choice among the frames of a hybrid-raw burst. Slots count all frames of the capture; the libraries count those
+// of the master camera only.
+struct VYNRefFrameSelector::HybridRawSelection {
+    VYNRefFrameSelector& selector;
+    PictralData& data;
+    References& out;
+    rect_info_t* const crop;  // of the quick result; may be null
+    VYNParamsHolder& params = *data.pParamsHolder;
+    const int featureType = params.get("capture_feature_type", 0);
+
+    // Set by a search for those that describe the frames to its library.
+    bool isHR2Dol = false;          // frames come in pairs, the long exposure first
+    bool isProfMode = false;        // a mode with brackets of its own
+    PictureSize defaultAspectSize;  // that a sensor has for its quad crop; 0 x 0: none
+
+    // What a search finds.
+    std::vector<RECT> rects;         // one for each evaluated frame, in their order
+    int32_t evs[kMaxInputFrames]{};  // by slot, as the library got them
+    float bestSharpness = 0;
+
+    int choose();
+
+    // ---- searches; each gives the slot of the base frame, or -1
+    int getHRRefPickFrameV3();
+    int getHRRefPickFrame();
+    int getHRRefRawCrop();
+
+    static int prepareImage(const VynBufferPlanes* planes, HrImageRef* image);
+    static int hybridrawGetHardwareBufferInfo(void* hardwareBuffer, HrBufferInfo& info);
+    void lastFrameMetaCopyToBaseFrame(int baseIndex);
+    int hybridrawReleaseUselessBuffer(uint64_t& releasedBytes, HrPickOutput& found, int baseIndex);
+
+    // ---- what the libraries are told of a frame; 0, or -1 without a record
+    void prepareHrInputParams(int& bitDepth, float& zoom);
+    int prepareHrPickFrameInputParams(int index, HybridRawMetadata& record, const int32_t* evList);
+    int prepareHrPickFrameInputParamsV3(int index, HybridRawMetadataV3& record, const int32_t* evList,
+                                        int64_t& shutterTimestamp);
+    int hybridrawGetRawType(const std::string& sensorName, int& quad, int& rawType);
+    static int hybridrawGetPatternType(int rawType);
+    static int hybridrawGetImageBitDepth(int rawType);
+    int hybridrawGetFaceInfo(HybridRawMetadataV3& record, int index);
+    static int fillFaceInfo(HybridRawFrame& faces, const std::vector<uint8_t>& blob, int face, int object);
+    static int fillMultiObject(HrObjects& objects, const std::vector<uint8_t>& blob, int record, int object);
+
+    int hybridRawGetBracketMode(int bracketMode) const;
+    int hybridRawGetBracketModeV3(int bracketMode) const;
+    static int hybridRawGetBracketModeProf(int featureType, int bracketMode);
+    static int hybridRawGetBracketModeProfV3(int featureType, int bracketMode);
+    int hybridrawGetCaptureMode() const;
+    int hybridrawGetCaptureModeV3() const;
+    int hybridRawGetShutterLag(int index) const;
+
+    // ---- crops: source is kept beside the crop, correct is the size whose aspect counts
+    int getMetaCropRectPickFrame(int index, RECT& rect, HybridRawFrame& record);
+    int getMetaCropRectPickFrameV3(int index, RECT& rect, HybridRawFrame& record);
+    static int hybridrawUpdateCropRegionWithShift(RECT& rect, RECT& source, const PictureSize& image,
+                                                  const PictureSize& output, const PictureSize& correct);
+    static int UpdateHRCropRegion(RECT& rect, int imageWidth, int imageHeight, int cropWidth, int cropHeight);
+    int hybridrawAdjustCrop(RectBase& border, RECT& base, const PictureSize& output, const PictureSize& image);
+    void updateHRRefCropRegion(const RectBase& final);
+    static int hybridrawClampRect(RECT& rect, int width, int height);
+    static int hybridrawUpdateCropRegionByOutRatio(RECT& rect, RECT& source, const PictureSize& image,
+                                                   const PictureSize& output, float& zoom);
+    static int hybridrawUpdateCropRegionBySizeMode(RECT& rect, RECT& source, const PictureSize& image,
+                                                   const PictureSize& output, const PictureSize& correct, float& zoom);
+    int hybridrawUpdateCropRegionWithCropBorder(RECT& rect, const RectBase& border, RECT& source,
+                                                const PictureSize& image, const PictureSize& output,
+                                                const PictureSize& correct) const;
+
+    // ---- the quick result
+    BufferRef hybridRawReferenceR2Y(int index);
+    int hybridRawNeedChdrDecision(int baseIndex);  // the slot of the darker frame, or -1
+};
+
+}  // namespace android
