@@ -5,11 +5,11 @@
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
-#include "debug/VYNDump.h"
 #include "image/CropTags.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VYNMetadata.h>
 
 #include <system/camera_metadata.h>

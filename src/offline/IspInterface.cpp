@@ -89,6 +89,27 @@ void copyParameters(VYNParamsHolder& params, const PictralData& source) {
     params.set(kEvList, Numbers::array2str(evs, Numbers::str2array(source.param("thdr_ev_list"), evs, kMostEvs)));
 }
 
+// Frames that were sent before a failure still go into the record.
+int convertBurst(PictralData* data, int input, int metadata, int output, bool useInputSize, VYNRECT* crop, int frames) {
+    const bool isQuick = data->param("quick_jpeg_b2y", false);
+    const int delay = isQuick && data->capMode == CAP_MODE_COMMON
+                          ? VYNJsonParser::getJsonValue("com.kelmar.quickjpeg.b2y.delay", 0, "")
+                          : 0;
+    std::lock_guard lock(bayerClient(*data).use);
+    for (int i = 0; i < frames; ++i) {
+        const bool isLast = i == frames - 1;
+        if (hwB2YDoProcess(data, input + i, metadata + i, output + i, useInputSize, crop, isLast) != 0) {
+            finishB2Y(data);
+            return -1;
+        }
+        VYN_LOGI(ALGO_ISPDEVICE, "[%d/%d] b2yProcess success", i, frames);
+        if (isLast || delay <= 0) continue;
+        VYN_LOGI(ALGO_ISPDEVICE, "quick jpeg b2y need delay %d ms", delay);
+        std::this_thread::sleep_for(std::chrono::milliseconds(delay));
+    }
+    return 0;
+}
+
 }  // namespace
 
 // ---- steps of a capture
@@ -106,28 +127,11 @@ int ipeProcess(PictralData* data) {
 }
 
 int b2yProcess(PictralData* data, int input, int metadata, int output, bool useInputSize, VYNRECT* crop, int frames) {
-    const bool isQuick = data->param("quick_jpeg_b2y", false);
-    if (!(gHWJpegInit || gHWB2yInit || isQuick) || !areSlots(input, frames) || !areSlots(metadata, frames) ||
-        !areSlots(output, frames))
-        return -1;
     VYN_TRACE("b2yProcess");
-    const int delay = VYNJsonParser::getJsonValue("com.kelmar.quickjpeg.b2y.delay", 0, "");
-    int result = 0;
-    {
-        std::lock_guard lock(bayerClient(*data).use);
-        for (int i = 0; i < frames && result == 0; ++i) {
-            const bool isLast = i == frames - 1;
-            if (hwB2YDoProcess(data, input + i, metadata + i, output + i, useInputSize, crop, isLast) != 0) {
-                result = -1;
-                break;
-            }
-            VYN_LOGI(ALGO_ISPDEVICE, "[%d/%d] b2yProcess success", i, frames);
-            if (isLast || delay <= 0 || !isQuick || data->capMode != CAP_MODE_COMMON) continue;
-            VYN_LOGI(ALGO_ISPDEVICE, "quick jpeg b2y need delay %d ms", delay);
-            std::this_thread::sleep_for(std::chrono::milliseconds(delay));
-        }
-        if (result != 0) finishB2Y(data);  // frames that were sent before still go into the record
-    }
+    const bool isQuick = data->param("quick_jpeg_b2y", false);
+    const bool isPossible = (gHWJpegInit || gHWB2yInit || isQuick) && areSlots(input, frames) &&
+                            areSlots(metadata, frames) && areSlots(output, frames);
+    const int result = isPossible ? convertBurst(data, input, metadata, output, useInputSize, crop, frames) : -1;
     VYN_LOGI(ALGO_ISPDEVICE, "b2yProcess, inputNum: %d, gHWJpegInit: %d, result: %d", data->frameNum, gHWJpegInit,
              result);
     return result;

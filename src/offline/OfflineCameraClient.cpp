@@ -63,6 +63,7 @@ int quarterTurns(int degrees) { return degrees == 90 || degrees == 180 || degree
 }  // namespace
 
 std::atomic<bool> OfflineCameraClient::g_serviceDied = false;
+std::atomic<bool> OfflineCameraClient::sIsHanging = false;
 
 void OfflineCameraClient::setService(std::shared_ptr<Service> service) {
     std::lock_guard lock(connection().mutex);
@@ -145,12 +146,6 @@ int OfflineCameraClient::closeOfflineSession() {
     m_callback = nullptr;
     m_configureInfo = {};
     return 0;
-}
-
-std::vector<int32_t> OfflineCameraClient::getSupportedOpModes() {
-    std::vector<int32_t> modes;
-    if (const auto theService = service()) (void)theService->getSupportedOpModes(&modes).isOk();
-    return modes;
 }
 
 // ---- streams

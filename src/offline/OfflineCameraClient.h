@@ -75,7 +75,6 @@ public:
     int closeOfflineSession();
     bool needReConfigure(const ConfigureInfo& info) const;
     int configureOfflineStreams(const ConfigureInfo& info, const camera_metadata* settings);
-    std::vector<int32_t> getSupportedOpModes();
 
     // ---- requests: 0 or -1. The slot is the input slot whose metadata the result replaces.
 
@@ -92,7 +91,8 @@ public:
     void setCallback(ResultCallback callback) { m_resultCallback = callback; }  // before the first request
     uint64_t getReqId() const { return m_reqId; }
 
-    // ---- waits, for everything that was sent, 20 seconds at most. -1 when a request failed or wasn't answered.
+    // ---- waits, for everything that was sent, 20 seconds at most; 2 while the service doesn't answer anybody. -1 when
+    // a request failed or wasn't answered.
 
     // The tone curve of the result goes into `destination`. Both may be null.
     int waitCaptureResultCompleted(PictralData* work, camera_metadata* destination);
@@ -143,6 +143,8 @@ private:
     InflightRequests takeInflightRequests();
     static bool areDone(const InflightRequests& requests);
     bool keepsMetadata() const;
+
+    static std::atomic<bool> sIsHanging;  // the service left a request unanswered, and has answered none since
 
     const int32_t m_clientId;
     const std::string m_clientName;

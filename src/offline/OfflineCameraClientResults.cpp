@@ -14,7 +14,8 @@ using aidl::vendor::qti::hardware::camera::offlinecamera::OfflineCaptureResult;
 namespace {
 
 constexpr std::chrono::seconds kPatience{20};
-constexpr std::chrono::milliseconds kGlance{200};  // between looks whether the service still lives
+constexpr std::chrono::seconds kPatienceWithHanging{2};  // several steps of a capture must not add up
+constexpr std::chrono::milliseconds kGlance{200};        // between looks whether the service still lives
 
 }  // namespace
 
@@ -56,6 +57,7 @@ void OfflineCameraClient::finish(std::unique_lock<std::mutex>& lock, int frameNu
 
 void OfflineCameraClient::processOfflineResult(const std::vector<OfflineCaptureResult>& results) {
     VYN_TRACE("processOfflineResult");
+    sIsHanging = false;
     std::unique_lock lock(m_lock);
     for (const OfflineCaptureResult& result : results) {
         const FrameInfo& info = result.outputFrameInfo;
@@ -74,14 +76,18 @@ void OfflineCameraClient::processOfflineResult(const std::vector<OfflineCaptureR
 // All that was sent, finished or given up. A result that is being handed over is waited for in any case.
 OfflineCameraClient::InflightRequests OfflineCameraClient::takeInflightRequests() {
     m_requests.clear();  // prepared, but never sent
-    const auto start = std::chrono::steady_clock::now();
+    const auto end = std::chrono::steady_clock::now() + (sIsHanging ? kPatienceWithHanging : kPatience);
     std::unique_lock lock(m_lock);
     const auto has = [this](State state) {
         return std::any_of(m_inflightRequests.begin(), m_inflightRequests.end(),
                            [state](const auto& entry) { return entry.second.state == state; });
     };
-    while (has(HANDING_OVER) || (has(SENT) && isConnected() && std::chrono::steady_clock::now() - start < kPatience))
+    while (has(HANDING_OVER) || (has(SENT) && isConnected() && std::chrono::steady_clock::now() < end))
         m_resultCond.wait_for(lock, kGlance);
+    if (has(SENT)) {
+        sIsHanging = isConnected();
+        m_openedIn = 0;  // the next request gets a session that waits for nothing
+    }
     for (const auto& [number, request] : m_inflightRequests) {
         const int status = request.state == SENT ? -ETIMEDOUT : 0;
         VYN_LOGI(HW_JPEG, "client %s frame %d waitForResult status is %d", name(), number, status);

@@ -39,6 +39,7 @@ protected:
 
     HardwareTest() {
         standin::property("ro.hardware", "qcom");
+        for (const auto& [name, id] : standin::OfflineCamera::vendorTags()) tags[name] = id;
         configure({});
         reset();
     }

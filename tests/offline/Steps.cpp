@@ -309,6 +309,19 @@ TEST_F(HardwareSteps, OneRecordGoesThroughAllSteps) {
     EXPECT_GT(likeness(0), 38);
 }
 
+// The long wait comes once, not with each step: a capture that takes too long is given up.
+TEST_F(HardwareSteps, AServiceThatHangsIsWaitedForOnce) {
+    camera.behave({.reply = OfflineCamera::NONE}, 6);
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 2; ++i) add(kRaw10);
+    EXPECT_EQ(r2rProcess(data.get()), 1);
+    EXPECT_EQ(toYuv(2), -1);
+    EXPECT_EQ(toYuv(2), -1);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(28));
+    EXPECT_EQ(toYuv(2), 0);
+    EXPECT_GT(likeness(1), 38);
+}
+
 TEST_F(HardwareSteps, SeveralThreadsGetOverAServiceThatDiesAgainAndAgain) {
     std::atomic<int> pictures = 0;
     std::vector<std::thread> threads;

@@ -39,6 +39,31 @@ enum Mode : int32_t {
 };
 constexpr int32_t kModes[] = {BAYER_TO_YUV, YUV_TO_JPEG, YUV_TO_YUV, MERGE, RAW_TO_RAW, RAW_TO_JPEG};
 
+constexpr struct {
+    const char* name;
+    int type;
+} kVendorTags[] = {
+    {"com.kelmar.BracketMode", TYPE_INT32},
+    {"com.kelmar.SunsetStatus", TYPE_INT32},
+    {"com.kelmar.ais.state", TYPE_INT32},
+    {"com.kelmar.group.photo.additional.frames", TYPE_INT32},
+    {"com.kelmar.ipe.gamma.info", TYPE_FLOAT},
+    {"com.kelmar.ipe.sequence", TYPE_INT32},
+    {"com.kelmar.isAIDLsnapshot", TYPE_INT32},
+    {"com.kelmar.mirror.enable", TYPE_INT32},
+    {"com.kelmar.quad2binning", TYPE_INT32},
+    {"com.kelmar.rotation.enable", TYPE_INT32},
+    {"com.kelmar.vyn.feature.type", TYPE_INT32},
+    {"com.kelmar.vyn.offline.isp.feature", TYPE_INT32},
+    {"com.kelmar.vyn.quickjpeg.featuretype", TYPE_INT32},
+    {"com.qti.chi.OfflineCamera.NumHWInputFrames", TYPE_INT32},
+    {"com.qti.sensorbps.mode_index", TYPE_INT32},
+    {"org.quic.camera.overrideIPEScaleProfile.OverrideIPEScaleProfile", TYPE_INT32},
+};
+constexpr uint32_t kFirstVendorTag = 0x80100000;
+
+bool isJpegMode(int32_t mode) { return mode == YUV_TO_JPEG || mode == RAW_TO_JPEG; }
+
 using Callback = std::shared_ptr<IOfflineCameraCallback>;
 using Bytes = std::vector<uint8_t>;
 
@@ -128,12 +153,10 @@ public:
             if (auto image = read(buffer.get())) images.push_back(std::move(*image));
         if (images.size() != mJob.inputs.size()) return false;
         const Image image = images.size() == 1 ? std::move(images.front()) : meanOf(images);
-        return isJpeg() ? writeJpeg(image, jpegLength) : write(image);
+        return isJpegMode(mMode) ? writeJpeg(image, jpegLength) : write(image);
     }
 
 private:
-    bool isJpeg() const { return mMode == YUV_TO_JPEG || mMode == RAW_TO_JPEG; }
-
     std::optional<Image> read(AHardwareBuffer* buffer) const {
         if (!buffer) return std::nullopt;
         auto view = viewOf(buffer, mInput);
@@ -400,6 +423,10 @@ void OfflineCamera::Service::answer(Job job) {
         tags = mBooks->resultTags;
     }
     const bool isDone = !manners.failsBuffers && Picture(job, sensor).make(manners.jpegLength);
+    if (isDone && isJpegMode(job.request.configuration.mode)) {
+        std::lock_guard lock(mBooks->mutex);
+        ++mBooks->counts.jpegs;
+    }
     job.inputs.clear();
     job.output.reset();
 
@@ -474,6 +501,15 @@ OfflineCamera::~OfflineCamera() {
     }
     service->stop();
     removeService(kName);
+}
+
+std::vector<std::pair<std::string, uint32_t>> OfflineCamera::vendorTags() {
+    std::vector<std::pair<std::string, uint32_t>> tags;
+    for (const auto& [name, type] : kVendorTags) {
+        tags.emplace_back(name, kFirstVendorTag + uint32_t(tags.size()));
+        tagTypes({{tags.back().second, type}});
+    }
+    return tags;
 }
 
 void OfflineCamera::start(int afterMs) {

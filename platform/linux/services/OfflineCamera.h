@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -41,6 +42,9 @@ public:
     OfflineCamera(const OfflineCamera&) = delete;
     OfflineCamera& operator=(const OfflineCamera&) = delete;
 
+    // What its metadata have beside the standard tags: names with ids, whose types are known once this was asked.
+    static std::vector<std::pair<std::string, uint32_t>> vendorTags();
+
     // All of these may be called at any time from any thread.
     void die();                                             // not another word
     void start(int afterMs = 0);                            // anew, after its death
@@ -63,7 +67,7 @@ public:
         int32_t frameNumber = 0;
     };
     struct Counts {
-        int sessions = 0, openSessions = 0, configurations = 0, registered = 0;
+        int sessions = 0, openSessions = 0, configurations = 0, registered = 0, jpegs = 0;
     };
     std::vector<Request> requests() const;
     Counts counts() const;
