@@ -152,8 +152,8 @@ public:
         for (const Buffer& buffer : mJob.inputs)
             if (auto image = read(buffer.get())) images.push_back(std::move(*image));
         if (images.size() != mJob.inputs.size()) return false;
-        const Image image = images.size() == 1 ? std::move(images.front()) : meanOf(images);
-        return isJpegMode(mMode) ? writeJpeg(image, jpegLength) : write(image);
+        Image image = images.size() == 1 ? std::move(images.front()) : meanOf(images);
+        return isJpegMode(mMode) ? writeJpeg(std::move(image), jpegLength) : write(std::move(image));
     }
 
 private:
@@ -169,16 +169,16 @@ private:
         return readYuv(*view, mInput);
     }
 
-    bool write(const Image& image) const {
+    bool write(Image image) const {
         const auto view =
             mMode == MERGE ? packedViewOf(mJob.output.get(), mOutput) : viewOf(mJob.output.get(), mOutput);
         if (!view || view->planes.planeCount != 3) return false;
-        writeYuv(resized(image, cropOf(mMetadata, mInput, mOutput), mOutput), *view);
+        writeYuv(resized(std::move(image), cropOf(mMetadata, mInput, mOutput), mOutput), *view);
         return true;
     }
 
     // The length stands in the last bytes of the buffer.
-    bool writeJpeg(const Image& image, const std::optional<uint32_t>& claimedLength) const {
+    bool writeJpeg(Image image, const std::optional<uint32_t>& claimedLength) const {
         AHardwareBuffer_Desc desc;
         AHardwareBuffer_describe(mJob.output.get(), &desc);
         void* memory = nullptr;
@@ -189,7 +189,8 @@ private:
         const size_t room = desc.width - sizeof(uint32_t);
         const bool isCropped = mMode == RAW_TO_JPEG && (mOutput.width < mInput.width || mOutput.height < mInput.height);
         const Region region = isCropped ? cropOf(mMetadata, mInput, mOutput) : Region();
-        const auto length = uint32_t(standin::writeJpeg(resized(image, region, mOutput), mMetadata, {bytes, room}));
+        const auto length =
+            uint32_t(standin::writeJpeg(resized(std::move(image), region, mOutput), mMetadata, {bytes, room}));
         const uint32_t told = claimedLength.value_or(length);
         memcpy(bytes + room, &told, sizeof(told));
         AHardwareBuffer_unlock(mJob.output.get(), nullptr);

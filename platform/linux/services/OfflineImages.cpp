@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace standin {
 namespace {
@@ -102,7 +103,7 @@ std::vector<Tap> tapsOf(int input, double start, double length, int output) {
     return taps;
 }
 
-Plane resizedPlane(const Plane& from, const Region& region, Size size) {
+Plane resizedPlane(Plane from, const Region& region, Size size) {
     const bool isWhole = region.left == 0 && region.top == 0 && region.width == 1 && region.height == 1;
     if (isWhole && Size{from.width, from.height} == size) return from;
     const auto columns = tapsOf(from.width, region.left, region.width, size.width);
@@ -218,10 +219,10 @@ Image meanOf(const std::vector<Image>& images) {
     return mean;
 }
 
-Image resized(const Image& image, const Region& region, Size size) {
+Image resized(Image image, const Region& region, Size size) {
     const Size half = chromaSize(size);
-    return {resizedPlane(image.y, region, size), resizedPlane(image.cb, region, half),
-            resizedPlane(image.cr, region, half)};
+    return {resizedPlane(std::move(image.y), region, size), resizedPlane(std::move(image.cb), region, half),
+            resizedPlane(std::move(image.cr), region, half)};
 }
 
 void writeYuv(const Image& image, const BufferView& view) {

@@ -56,7 +56,7 @@ bool isRawFormat(uint32_t format);
 Image readYuv(const BufferView& view, Size size);
 Image readRaw(const BufferView& view, Size size, const camera_metadata* metadata, const Sensor& sensor);
 Image meanOf(const std::vector<Image>& images);
-Image resized(const Image& image, const Region& region, Size size);
+Image resized(Image image, const Region& region, Size size);
 void writeYuv(const Image& image, const BufferView& view);
 void unpackRaw(const BufferView& from, const BufferView& to, Size size);
 

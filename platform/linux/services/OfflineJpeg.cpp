@@ -15,7 +15,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// ---- EXIF: orientation, ISO and flash, in the byte order of Intel
+// ---- EXIF: orientation, ISO, flash and size, in the byte order of Intel
 
 void little(Bytes& to, int bytes, uint32_t value) {
     for (int i = 0; i < bytes; ++i) to.push_back(uint8_t(value >> 8 * i));
@@ -48,7 +48,7 @@ int exifOrientation(int degrees) {
     return 1;
 }
 
-Bytes exifSegment(const camera_metadata* metadata) {
+Bytes exifSegment(const Image& image, const camera_metadata* metadata) {
     const bool flash = valueOf<uint8_t>(metadata, ANDROID_FLASH_STATE, 0) == ANDROID_FLASH_STATE_FIRED;
     const uint32_t iso = uint32_t(std::clamp(valueOf<int32_t>(metadata, ANDROID_SENSOR_SENSITIVITY, 0), 0, 0xFFFF));
     constexpr uint32_t kSecond = 8 + 2 + 2 * 12 + 4;  // from the byte order on
@@ -56,7 +56,10 @@ Bytes exifSegment(const camera_metadata* metadata) {
     addDirectory(segment,
                  {{0x112, 3, uint32_t(exifOrientation(valueOf<int32_t>(metadata, ANDROID_JPEG_ORIENTATION, 0)))},
                   {0x8769, 4, kSecond}});
-    addDirectory(segment, {{0x8827, 3, iso}, {0x9209, 3, flash}});
+    addDirectory(segment, {{0x8827, 3, iso},
+                           {0x9209, 3, flash},
+                           {0xA002, 4, uint32_t(image.y.width)},
+                           {0xA003, 4, uint32_t(image.y.height)}});
     return segment;
 }
 
@@ -203,7 +206,7 @@ void encode(Encoder& encoder, int quality, const Bytes& exif, const Bytes& profi
 size_t writeJpeg(const Image& image, const camera_metadata* metadata, std::span<uint8_t> to) {
     constexpr uint8_t kQuality = 95;
     const int quality = std::clamp<int>(valueOf(metadata, ANDROID_JPEG_QUALITY, kQuality), 1, 100);
-    const Bytes exif = exifSegment(metadata), profile = profileSegment();
+    const Bytes exif = exifSegment(image, metadata), profile = profileSegment();
     RowGroup y(image.y, 2 * DCTSIZE), cb(image.cb, DCTSIZE), cr(image.cr, DCTSIZE);
     Encoder encoder;
     encode(encoder, quality, exif, profile, y, cb, cr);
