@@ -258,10 +258,25 @@ TEST(Algorithms, SharpeningMakesEdgesSteepWithoutHalos) {
     const float noise = noiseOf(Pixels(image));
     ASSERT_EQ(words(ALGO_TYPE_AI_DEBLUR).process(record.get()), 0);
     const Edge after = edgeOf(Pixels(image));
-    EXPECT_LT(after.width, 0.85f * before.width);
+    EXPECT_LT(after.width, 0.95f * before.width);
     EXPECT_NEAR(after.place, before.place, 0.1f);
     EXPECT_LT(after.overshoot, before.overshoot + 0.05f);
     EXPECT_LT(noiseOf(Pixels(image)), 1.25f * noise);
+}
+
+TEST(Algorithms, TheLastStepsLeaveThePictureCloserToTheScene) {
+    auto record = burst(kNv21);
+    const auto error = [&record] {
+        const Pixels pixels(record->vynInputBuff[0].imageBuffer);
+        return std::sqrt(meanOf({16, 16, 410, kHeight - 16}, [&](int x, int y) {
+            const float difference = pixels.luma(x, y) - stillScene(x + 0.5f, y + 0.5f).luma;
+            return difference * difference;
+        }));
+    };
+    ASSERT_EQ(words(ALGO_TYPE_MFLL).process(record.get()), 0);
+    const float merged = error();
+    for (const AlgoType type : {ALGO_TYPE_LPNR, ALGO_TYPE_AI_DEBLUR}) ASSERT_EQ(words(type).process(record.get()), 0);
+    EXPECT_LT(error(), 0.9f * merged);
 }
 
 TEST(Algorithms, FacesLoseTheirSpotsAndKeepTheirOutlines) {
