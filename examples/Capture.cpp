@@ -3,6 +3,7 @@
 
 #include "Burst.h"
 #include "Commands.h"
+#include "Hardware.h"
 #include "QuickPicture.h"
 #include "Result.h"
 
@@ -24,13 +25,16 @@ constexpr char kUsage[] =
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
     "The picture is written to pictral-capture.jpg or to the given file, and beside it the quick picture of a single\n"
     "frame that the library shows meanwhile.\n";
+constexpr char kDeveloperUsage[] =
+    "\nFor developers of the library:\n"
+    "--hardware  the phone has camera hardware, which encodes the picture\n";
 
 // Without a picture when the library refuses something.
-Result takeBurst(const Burst& burst, bool isHdr) {
+Result takeBurst(const Burst& burst, const Hardware& hardware) {
     KV params = burst.params(1);
-    askForQuickPicture(params, burst.size(), isHdr);
+    askForQuickPicture(params, burst);
     camera_metadata* camera = describeCamera();
-    camVynInit(nullptr, params, {}, camera);
+    camVynInit(nullptr, params, hardware.vendorTags(), camera);
     VYN_FREE(camera);
     if (camVynStartCapture(params) != 0) return {};
     std::vector<image_info_t> frames;
@@ -52,6 +56,11 @@ Result takeBurst(const Burst& burst, bool isHdr) {
 }  // namespace
 
 int capture(const std::vector<std::string>& arguments) {
+    if (arguments == std::vector<std::string>{"--help"}) {
+        fputs(kUsage, stdout);
+        fputs(kDeveloperUsage, stdout);
+        return EXIT_SUCCESS;
+    }
     const std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
     if (!options) {
         fputs(kUsage, stderr);
@@ -60,10 +69,12 @@ int capture(const std::vector<std::string>& arguments) {
     const std::optional<Burst> burst = Burst::of(*options);
     if (!burst || !canWrite(options->output)) return EXIT_FAILURE;
 
+    const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const Result result = takeBurst(*burst, options->isHdr);
+    const Result result = takeBurst(*burst, hardware);
     camVynDeinit(nullptr, {});
     camVynDestroy();
-    reportQuickPicture(burst->shot(), *options);
+    hardware.report();
+    reportQuickPicture(*burst, *options);
     return report(result, *options) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

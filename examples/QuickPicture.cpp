@@ -1,7 +1,5 @@
 #include "QuickPicture.h"
 
-#include "Burst.h"
-
 #include <pictral/VYNParamsHolder.h>
 #include <pictral/VynBuffer.h>
 
@@ -89,14 +87,16 @@ std::string quickName(const std::string& name) {
 
 }  // namespace
 
-// The library makes it as large as the preview, whose place it takes on the screen.
-void askForQuickPicture(KV& params, PhotoSize size, bool isBracket) {
+// The library makes it as large as the preview, whose place it takes on the screen. A bracket begins with the frame
+// that suits, of others the sharpest is taken.
+void askForQuickPicture(KV& params, const Burst& burst) {
     constexpr int kPreviewWidth = 1280;
-    const int previewHeight = std::max(2, static_cast<int>(int64_t{kPreviewWidth} * size.height / size.width / 2 * 2));
     constexpr char kSharpestFrame[] = "2", kGivenFrame[] = "4";
+    const PhotoSize size = burst.size();
+    const int previewHeight = std::max(2, static_cast<int>(int64_t{kPreviewWidth} * size.height / size.width / 2 * 2));
     const KV wishes = {{"quick_jpeg", "true"},
                        {"quick_jpeg_version", "2"},
-                       {"capture_feature_type", isBracket ? kGivenFrame : kSharpestFrame},
+                       {"capture_feature_type", burst.isHdr() ? kGivenFrame : kSharpestFrame},
                        {"preview_width", std::to_string(kPreviewWidth)},
                        {"preview_height", std::to_string(previewHeight)},
                        {"crop_width", std::to_string(size.width)},
@@ -125,11 +125,11 @@ void keepQuickPicture(const callback_data_t& result) {
     copyPixels(lock.planes, g_picture->pixels);
 }
 
-void reportQuickPicture(const Shot& shot, const Options& options) {
+void reportQuickPicture(const Burst& burst, const Options& options) {
     const std::lock_guard lock(g_mutex);
     if (!g_picture) return;
     const std::string name = quickName(options.output);
-    if (!writeFile(name, encode(*g_picture, shot.orientation))) return;
+    if (!writeFile(name, encode(*g_picture, burst.shot().orientation))) return;
     const auto after = std::chrono::duration_cast<std::chrono::milliseconds>(g_picture->after);
     printf("A quick picture of frame %d came after %d ms, it is in %s\n", frameAt(g_picture->timestamp),
            static_cast<int>(after.count()), name.c_str());
