@@ -10,7 +10,6 @@ namespace android {
 
 #define TRANSACT_KEY(name, words, type) inline constexpr char name[] = words "_" #type "_";
 #include <pictral/names/TransactKeys.def>
-#undef TRANSACT_KEY
 
 // Commands of the application.
 enum AppCommand : int32_t {

@@ -1,5 +1,6 @@
 #include "client/ResultDelivery.h"
 
+#include "base/AppMessages.h"
 #include "callback/AppState.h"
 #include "callback/VynCallbackBase.h"
 #include "client/AppObjects.h"

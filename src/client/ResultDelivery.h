@@ -10,8 +10,5 @@ namespace android {
 // are dropped.
 void custom_data_callback(int msgType, const std::vector<callback_data_t>& results, void* context, const KV& params);
 
-// In a message 7: the capture has ended without a picture, which the application hears like any other result.
-constexpr char kEndedWithoutPicture[] = "capture_ended_without_picture";
-
 }  // namespace android
 using android::custom_data_callback;
