@@ -9,6 +9,7 @@
 #include <pictral/PictralApi.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
+#include <pictral/VYNParamsHolder.h>
 
 #include <algorithm>
 #include <iterator>
@@ -93,6 +94,14 @@ void VynCallbackBase::setResultField(const callback_data_t& result, ResultKind k
         texts.push_back(g_appState.algoInterfaceInited ? "true" : "false");
     }
     mRequest[g_KeyCbPrev_result] = std::move(texts);
+}
+
+void VynCallbackBase::setHandOffEntries(const callback_data_t& result, uint32_t dataSize) {
+    setNumber(g_KeyCbCap_DataSize, dataSize);
+    set(g_KeyCbCap_extendInVyn, "1");
+    setNumber(g_KeyCbCap_exifTagFlags, VYNParamsHolder::get<int>(result.params, "exif_tag_flags"));
+    setNumber("exifData_imageWidth_INT_BASIC_", result.imageWidth);
+    setNumber("exifData_imageHeight_INT_BASIC_", result.imageHeight);
 }
 
 std::vector<std::string> VynCallbackBase::makeArray(const void* data, int size) {

@@ -60,6 +60,7 @@ protected:
     enum ResultKind { RESULT_CAPTURE = 0, RESULT_PREVIEW = 1, RESULT_DROPPED = 2 };
     void setResultField(const callback_data_t& result, ResultKind kind);
     void fillExifData(const callback_data_t& result);
+    void setHandOffEntries(const callback_data_t& result, uint32_t dataSize);  // of a picture in a buffer of its own
 
     // A byte array of the application with this content; no entry when the application makes none.
     std::vector<std::string> makeArray(const void* data, int size);

@@ -87,11 +87,7 @@ bool VynCallbackCapture::handOver(const callback_data_t& result, const VynBuffer
     const HandOffBuffer made = makeHandOffBuffer(planes.planes[0].data, size, result.params, SideBlocks::OfCapture);
     if (!made.buffer) return false;
     setNumber(g_KeyCb_hwBuff, reinterpret_cast<intptr_t>(made.buffer));
-    setNumber(g_KeyCbCap_DataSize, made.dataSize);
-    set(g_KeyCbCap_extendInVyn, "1");
-    setNumber(g_KeyCbCap_exifTagFlags, VYNParamsHolder::get<int>(result.params, "exif_tag_flags"));
-    setNumber("exifData_imageWidth_INT_BASIC_", result.imageWidth);
-    setNumber("exifData_imageHeight_INT_BASIC_", result.imageHeight);
+    setHandOffEntries(result, made.dataSize);
     if (const std::string flash = lastValueOf(result.params, "flash_status"); !flash.empty())
         set("exifData_flashValue_INT_BASIC_", flash);
     if (const std::string time = lastValueOf(result.params, "picture_date_time"); !time.empty())
