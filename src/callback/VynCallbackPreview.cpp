@@ -45,7 +45,7 @@ void VynCallbackPreview::setPicture(const callback_data_t& result) {
     if (const image_info_t* first = firstInput(result)) {  // it shows the moment of the frame
         VynBufferDesc desc;
         camVynBufferDesc(first->imageBuffer, &desc);
-        camVynBufferSetTimestamp(result.image.imageBuffer, desc.timestamp);
+        camVynBufferSetTimestamp(result.image.imageBuffer, desc.timestamp, nullptr);
     }
     setNumber(g_KeyCb_hwBuff, reinterpret_cast<intptr_t>(result.image.imageBuffer));
 }
