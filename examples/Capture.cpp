@@ -4,6 +4,7 @@
 #include "Burst.h"
 #include "Commands.h"
 #include "Result.h"
+#include "Transactions.h"
 
 #include <pictral/PictralApi.h>
 #include <pictral/VYNMemTrace.h>
@@ -21,7 +22,10 @@ constexpr char kUsage[] =
     "Makes one picture of a burst: of your photos of one scene, up to 24, or else of 8 noisy frames of a drawn scene.\n"
     "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
-    "The picture is written to pictral-capture.jpg or to the given file.\n";
+    "The picture is written to pictral-capture.jpg or to the given file.\n"
+    "\n"
+    "For developers:\n"
+    "--application   uses the library by transactions, and says whether it has given everything back\n";
 
 // Without a picture when the library refuses something.
 Result takeBurst(const Burst& burst) {
@@ -56,6 +60,7 @@ int capture(const std::vector<std::string>& arguments) {
     const std::optional<Burst> burst = Burst::of(*options);
     if (!burst || !canWrite(options->output)) return EXIT_FAILURE;
 
+    if (options->byTransactions) return report(takeByTransactions(*burst), *options) ? EXIT_SUCCESS : EXIT_FAILURE;
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
     const Result result = takeBurst(*burst);
     camVynDeinit(nullptr, {});
