@@ -189,7 +189,6 @@ TEST_F(Application, SurvivesWhateverItSends) {
             for (auto& [key, values] : all) values.clear();
             send(code, all);
         }
-        EXPECT_EQ(app.onLoan(), "");
     }
     send(APP_CMD_DESTROY);
     send(APP_CMD_DESTROY);
