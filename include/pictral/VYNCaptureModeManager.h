@@ -75,6 +75,7 @@ public:
     int updateDependency(PictralData* data, updateType type, pipeline::DataFrame* frame,
                          pipeline::ProcPipeline* finished);
     size_t trackedCaptures();  // captures in progress
+    bool hasCaptures();        // also one that is only announced
 
     // jobs
     static void* workRoutineWrapper(void* job, void* manager);
@@ -111,7 +112,8 @@ public:
     void stopOneDeferJob(long long identity);
     bool stopParallelDeferJob(long long identity);
     void schedCapthreadsForDeferJob(PictralData* data);
-    AlgoCaptureProcessDataInfo* doDeferJob(long long identity, VYNCapMode mode);
+    AlgoCaptureProcessDataInfo* doDeferJob(long long identity, VYNCapMode mode);  // announces it, before its start
+    void dropDeferJob(long long identity);                                        // it did not start
 
     // simulation input
     int loadSimulateData(PictralData* data);

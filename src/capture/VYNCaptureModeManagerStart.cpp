@@ -61,6 +61,11 @@ size_t VYNCaptureModeManager::trackedCaptures() {
     return mDataInfoBySeqIdMap.size();
 }
 
+bool VYNCaptureModeManager::hasCaptures() {
+    const std::lock_guard lock(mDataInfoMutex);
+    return !mDataInfoBySeqIdMap.empty() || !mAlgoCaptureProcessDataInfoMap.empty();
+}
+
 AlgoCaptureProcessDataInfo* VYNCaptureModeManager::getAlgoCaptureProcessDataInfo(long long identity) {
     const std::lock_guard lock(mDataInfoMutex);
     const auto found = mAlgoCaptureProcessDataInfoMap.find(identity);
