@@ -238,15 +238,13 @@ int VYNDeferJobGoverner::executeForceStop(const std::string& stopScene, int64_t 
 
 // ---- data
 
+// Waiting also ends what the store was asked for before, deletions for example.
 int VYNDeferJobGoverner::forceWrite(const KV& params) {
-    {
-        const std::lock_guard lock(mJobMutex);
-        if (mJobs.empty()) return DJ_NO_JOB;
-    }
     const bool waits = getValue(params, "is_syn_write_disk", 0) != 0;
     VYN_LOGI(LOGIC, "force write disk syn:%d ", waits);
     mpVYNIOController->forcewriteJob(waits);
-    return DJ_OK;
+    const std::lock_guard lock(mJobMutex);
+    return mJobs.empty() ? DJ_NO_JOB : DJ_OK;
 }
 
 // A job in use ends as usual, but is not kept.

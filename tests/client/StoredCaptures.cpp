@@ -1,0 +1,164 @@
+// Captures that are stored and processed later, through the exported functions: also by a later process, and beside live
+// ones.
+
+#include "client/StoredCaptures.h"
+
+#include "fixtures/TestAlgos.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+using namespace testalgos;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
+    enum Way { MEMORY, DISK, REOPENED };
+    int64_t identity = 100;
+    for (const char* name : {"common", "professional"}) {
+        deinit();
+        mode = name;
+        init();
+        for (const Way way : {MEMORY, DISK, REOPENED}) {
+            SCOPED_TRACE(std::string(name) + " " + std::to_string(way));
+            store(++identity);
+            EXPECT_EQ(number(), 1);
+            if (way != MEMORY) settle();
+            if (way == REOPENED) reopen();
+            EXPECT_EQ(folders().size(), way == MEMORY ? 0u : 1u);
+
+            EXPECT_EQ(command(START), 0);
+            EXPECT_EQ(told(PROC_START).at(0)["identity"], std::to_string(identity));
+            const Result picture = result();
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_EQ(picture.identity, identity);
+            EXPECT_NEAR(picture.brightness, 100, 2);
+            EXPECT_EQ(picture["capture_error_code"], "");
+            EXPECT_EQ(command(FINISH, id(identity)), 0);
+            EXPECT_EQ(number(), 0);
+            settle();
+            EXPECT_THAT(folders(), IsEmpty());
+        }
+    }
+}
+
+TEST_F(StoredCaptures, ComeAgainUntilTheyAreConfirmed) {
+    store(7);
+    settle();
+    for (const bool isReopened : {false, true}) {
+        if (isReopened) reopen();
+        EXPECT_EQ(command(START, id(7)), 0);
+        EXPECT_EQ(result().identity, 7);
+        if (isReopened) continue;
+        KV failed = id(7);
+        failed.push_back({"defer_job_app_save_fail", "no space"});
+        EXPECT_EQ(command(FINISH, failed), 0);
+        EXPECT_EQ(command(START, id(7)), 0);
+        EXPECT_EQ(result().identity, 7);
+    }
+    EXPECT_EQ(command(FINISH, id(7)), 0);
+    reopen();
+    EXPECT_EQ(command(START), 1);
+}
+
+// Neither sends the client a picture.
+TEST_F(StoredCaptures, CanBeCancelledAndDeleted) {
+    store(1);
+    store(2);
+    settle();
+    const KV params = later(3, 2);
+    EXPECT_EQ(start(params), 0);
+    EXPECT_EQ(frame(params, 1), 0);
+    EXPECT_EQ(camVynCancelProcess(id(4), {}), -1) << "of another capture";
+    EXPECT_EQ(camVynCancelProcess(id(3), {}), 0);
+    EXPECT_EQ(camVynCancelProcess(id(3), {}), -1);
+    EXPECT_EQ(number(), 2);
+
+    EXPECT_EQ(command(DELETE, id(1)), 0);
+    settle();
+    EXPECT_THAT(folders(), ElementsAre("job_0_0_2"));
+    EXPECT_EQ(command(START, id(1)), 4);
+    store(5);
+    EXPECT_EQ(command(DELETE, id(5)), 0) << "from memory";
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 2);
+    EXPECT_EQ(command(DELETE, id(2)), 0) << "instead of its confirmation";
+    EXPECT_EQ(command(START), 1);
+    store(6);
+    EXPECT_EQ(command(START), 0) << "the deleted one must not keep others from starting";
+    EXPECT_EQ(result().identity, 6);
+}
+
+TEST_F(StoredCaptures, AreRefusedWhenTheyCouldNotBeKept) {
+    store(1);
+    KV params = later(1, 2);
+    EXPECT_EQ(start(params), 0);
+    EXPECT_EQ(frame(params, 1), -1) << "two jobs would share a folder";
+    EXPECT_EQ(request(params), -1) << "a capture without frames";
+    EXPECT_EQ(number(), 1);
+
+    params = later(2, 2);
+    EXPECT_EQ(start(params), 0);
+    EXPECT_EQ(frame(params, 1), 0);
+    EXPECT_EQ(request(later(3, 2)), -1);
+    EXPECT_EQ(request(params), 0);
+    settle();
+    EXPECT_THAT(folders(), ElementsAre("job_0_0_1", "job_0_0_2"));
+}
+
+// The earlier one is given up, and the client hears of it.
+TEST_F(StoredCaptures, MayStartWhileAnotherCaptureIsOpen) {
+    for (const bool isFirstStored : {false, true})
+        for (const bool isSecondStored : {false, true}) {
+            SCOPED_TRACE(std::to_string(isFirstStored) + std::to_string(isSecondStored));
+            const KV first = isFirstStored ? later(1, 2) : capture(1, 2);
+            EXPECT_EQ(start(first), 0);
+            EXPECT_EQ(frame(first, 1), 0);
+            take(2, 2, isSecondStored ? KV{{"capture_job_type", "1"}} : KV{});
+            EXPECT_EQ(told(TRACKING).at(0)["fatal_error_type"], "fatal_error_double_start_capture");
+            if (!isFirstStored) {
+                EXPECT_EQ(result().message, NO_PICTURE);
+            }
+            if (isSecondStored) command(START, id(2));
+            EXPECT_EQ(result().identity, 2);
+            if (isSecondStored) command(FINISH, id(2));
+        }
+}
+
+// The algorithms are still at work when the stop comes.
+TEST_F(StoredCaptures, WaitAgainAfterAStop) {
+    for (const bool isInMemory : {true, false})
+        for (const char* name : {"common", "professional"}) {
+            SCOPED_TRACE(std::string(name) + (isInMemory ? " in memory" : " on disk"));
+            deinit();
+            mode = name;
+            init();
+            control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100});
+            control().forgetCalls();
+            store(9);
+            if (!isInMemory) settle();
+            EXPECT_EQ(command(START, id(9)), 0);
+            EXPECT_TRUE(control().waitForCall("process mfll"));
+            EXPECT_EQ(command(START, id(9)), 6);
+            EXPECT_EQ(command(STOP, {{"stop_scene", "test"}}), 0);
+            std::vector<Pairs> stops = told(STOP_RESULT);
+            while (stops.size() < 2) stops.push_back(told(STOP_RESULT).at(0));
+            EXPECT_EQ(stops[0]["defer_job_need_check_trigger"], "1");
+            EXPECT_EQ(stops[1]["stop_success"], "1");
+            EXPECT_EQ(stops[1]["stop_scene"], "test");
+            EXPECT_EQ(result().message, NO_PICTURE);
+
+            control().on(PROCESS, ALGO_TYPE_MFLL, {});
+            EXPECT_EQ(command(START, id(9)), 0);
+            const Result picture = result();
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_NEAR(picture.brightness, 100, 2);
+            EXPECT_EQ(command(FINISH, id(9)), 0);
+        }
+}
+
+}  // namespace
