@@ -7,6 +7,8 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <fstream>
 #include <thread>
 
 using namespace testalgos;
@@ -159,6 +161,126 @@ TEST_F(StoredCaptures, WaitAgainAfterAStop) {
             EXPECT_NEAR(picture.brightness, 100, 2);
             EXPECT_EQ(command(FINISH, id(9)), 0);
         }
+}
+
+// Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
+// neither its picture nor its way.
+TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
+    store(50);
+    settle();
+    std::atomic<bool> done{false};
+    std::thread camera([&] {
+        const KV late = capture(1, 3);
+        for (int64_t id = 1000; !done; ++id) {
+            EXPECT_EQ(frame(late, id, 200), -1);
+            EXPECT_EQ(request(late), -1);
+        }
+    });
+    for (int i = 0; i < 30; ++i) {
+        EXPECT_EQ(command(START, id(50)), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(command(FINISH, {{"identity", "50"}, {"defer_job_app_save_fail", "again"}}), 0);
+    }
+    done = true;
+    camera.join();
+}
+
+// One thread takes live and stored captures, as a camera application does, another one has the stored ones processed.
+TEST_F(StoredCaptures, AreProcessedWhileOthersAreTaken) {
+    constexpr int kCaptures = 40;
+    std::mutex mutex;
+    std::set<int64_t> waiting;
+    std::atomic<int> finished{0};
+    inCallback = [&](int64_t identity) {
+        const std::lock_guard lock(mutex);
+        if (identity % 2 == 1) return;
+        EXPECT_EQ(waiting.erase(identity), 1u) << identity;
+        EXPECT_EQ(command(FINISH, id(identity)), 0);
+        ++finished;
+    };
+    std::thread gallery([&] {
+        while (finished < kCaptures / 2) {
+            command(START);
+            std::this_thread::sleep_for(std::chrono::milliseconds(3));
+        }
+    });
+    for (int64_t identity = 1; identity <= kCaptures; ++identity) {
+        const bool isStored = identity % 2 == 0;
+        {
+            const std::lock_guard lock(mutex);
+            if (isStored) waiting.insert(identity);
+        }
+        take(identity, 2, isStored ? KV{{"capture_job_type", "1"}} : KV{});
+        if (identity % 8 == 0) settle();
+    }
+    gallery.join();
+    std::set<int64_t> pictures;
+    for (const Result& picture : results(kCaptures)) {
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        pictures.insert(picture.identity);
+    }
+    EXPECT_EQ(pictures.size(), size_t{kCaptures});
+    EXPECT_EQ(number(), 0);
+}
+
+// A useless job is reported, and neither it nor its replay keeps anybody waiting.
+TEST_F(StoredCaptures, AreReportedWhenTheirFilesAreDamaged) {
+    const auto damage = [&](const std::string& beginning, auto change) {
+        const std::string folder = phone.path("/data/vendor/camera_process/0/job_0_0_5");
+        for (const auto& entry : std::filesystem::directory_iterator(folder))
+            if (entry.path().filename().string().starts_with(beginning)) {
+                change(entry.path());
+                return;
+            }
+        ADD_FAILURE() << beginning;
+    };
+    const auto shorten = [](const std::filesystem::path& file) {
+        std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2);
+    };
+    const auto scratch = [](const std::filesystem::path& file) {  // the length of a list in its middle
+        std::fstream stream(file, std::ios::in | std::ios::out | std::ios::binary);
+        stream.seekp(522);
+        stream.write("\xff\xff\xff\x7f", 4);
+    };
+    for (const bool isReopened : {false, true})
+        for (const char* beginning : {"type0", "type1", "type2", "type3"})
+            for (int kind = 0; kind < 3; ++kind) {
+                SCOPED_TRACE(std::string(beginning) + " " + std::to_string(kind) + (isReopened ? " reopened" : ""));
+                store(5);
+                settle();
+                if (kind == 0) damage(beginning, shorten);
+                if (kind == 1) damage(beginning, scratch);
+                if (kind == 2) damage(beginning, [](const auto& file) { std::filesystem::remove(file); });
+                if (isReopened) reopen();
+                command(START, id(5));
+                EXPECT_EQ(told(FAILED).at(0)["identity"], "5");
+                take(6, 2);
+                EXPECT_EQ(result().identity, 6);
+                EXPECT_EQ(command(DELETE, id(5)), 0);
+                settle();
+                EXPECT_THAT(folders(), IsEmpty());
+            }
+}
+
+// Jobs of another system's algorithms are told to the client, who decides. The next process has them again.
+TEST_F(StoredCaptures, OutliveASystemUpdate) {
+    store(1);
+    settle();
+    close();
+    standin::property("ro.build.date.utc", "1700000000");
+    open();
+    EXPECT_EQ(command(START), 1);
+    EXPECT_EQ(told(FAILED).at(0)["failed_reason"], "REASON_DISK_FILE_INVALID_AFTER_OTA");
+    KV answer;
+    command(ERROR_JOBS, {}, &answer);
+    EXPECT_EQ(answer.at(0).value, "1");
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 1);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
 }  // namespace
