@@ -5,9 +5,12 @@
 
 #include "fixtures/TestAlgos.h"
 
+#include <pictral/VynBuffer.h>
+
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <cstring>
 #include <fstream>
 #include <thread>
 
@@ -131,6 +134,14 @@ TEST_F(StoredCaptures, MayStartWhileAnotherCaptureIsOpen) {
         }
 }
 
+// Algorithms work on their input frames, too.
+int spoilFrames(PictralData* data) {
+    for (int i = 0; i < data->frameNum; ++i)
+        if (const PlaneLock lock(data->vynInputBuff[i].imageBuffer, kLockReadWrite); lock)
+            memset(lock.planes.planes[0].data, 250, lock.planes.planes[0].rowStride);
+    return 0;
+}
+
 // The algorithms are still at work when the stop comes.
 TEST_F(StoredCaptures, WaitAgainAfterAStop) {
     for (const bool isInMemory : {true, false})
@@ -139,7 +150,7 @@ TEST_F(StoredCaptures, WaitAgainAfterAStop) {
             deinit();
             mode = name;
             init();
-            control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100});
+            control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100, .run = spoilFrames});
             control().forgetCalls();
             store(9);
             if (!isInMemory) settle();

@@ -32,7 +32,7 @@ public:
     using Pairs = std::map<std::string, std::string>;
 
 protected:
-    StoredCaptures() {
+    explicit StoredCaptures(bool opens = true) {
         storesCaptures = true;
         standin::property("vendor.kelmar.camera.debug.keep_raw_data", "0");
         onMessage = [this](int type, const std::vector<std::string>& texts) {
@@ -41,7 +41,7 @@ protected:
             const std::lock_guard lock(mMessageMutex);
             mMessages.emplace_back(type, std::move(pairs));
         };
-        open();
+        if (opens) open();
     }
     ~StoredCaptures() override { close(); }
 
