@@ -65,6 +65,7 @@ int getImageBufferDesc(PictralData* data, VynBufferDesc& desc, int i);
 void updateToRealBufSize(PictralData* data, VynBufferDesc& desc);
 void updateToRealBufSize(PictralData* data, int& width, int& height);
 int doYuvCrop(AHardwareBuffer** image, const VYNRECT& rect);
+bool mapPixels(RawImage& image);  // for reading and writing, until its record releases it
 // A client's block may be shorter than its numbers say: the rest of the copy is zeros. Null for null and no size.
 void* copyTracedBlock(const void* source, int64_t size);
 void copySloganComponent(const slogan_info_t& src, slogan_info_t& dst);  // copies of all three blocks
@@ -104,6 +105,7 @@ using android::isPortrait3xFallback;
 using android::isPortrait6xFallback;
 using android::isPslFrame;
 using android::logic2Physic;
+using android::mapPixels;
 using android::nodeNameToIdx;
 using android::overrideThermalLevel;
 using android::physic2Logic;

@@ -1,19 +1,102 @@
 #include "dng/DngCodec.h"
 
-#include <pictral/VYNCoreLog.h>
+#include "base/AutoTimeCalculater.h"
+#include "base/VYNJsonParser.h"
+#include "base/VYNLibrary.h"
+#include "dng/DNGCreator.h"
 
+#include <pictral/VYNCoreLog.h>
+#include <pictral/companion/quilldng.h>
+
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <mutex>
+#include <utility>
+
 namespace android {
+namespace {
 
-void dngCodecRegister(void*) {}
-void dngCodecUnRegister() {}
+// The companion that compresses. It stays mapped once opened, so its entry may be called without the mutex.
+struct DngSdkWrapper {
+    std::mutex mutex;
+    void* library = nullptr;
+    decltype(&DngSdkWrapperEncode) encode = nullptr;
+} gDngSdkWrapper;
 
-// DNG files are not written yet; the descriptor is closed all the same, since nobody else does.
-int dngCodecProcess(const int& fd, const unsigned&, const unsigned&, const PictralData*, void*) {
-    VYN_LOGE(ALGO_DNG, "DNG output is not supported");
-    if (fd >= 0) close(fd);
-    return -1;
+std::atomic<bool> gIsCompressed = false;  // as the configuration said last
+
+bool readIsCompressed() {
+    gIsCompressed = VYNJsonParser::getJsonValue<bool>("com.kelmar.vyn.dngsdk.compress.enable", false, "");
+    return gIsCompressed;
+}
+
+void dngWrapperLoadLib() {
+    constexpr char kPath[] = "/odm/lib64/libquilldng.so";
+    std::lock_guard lock(gDngSdkWrapper.mutex);
+    if (gDngSdkWrapper.library) return;
+    gDngSdkWrapper.library = vynOpenLibrary(kPath, RTLD_LAZY);
+    if (!gDngSdkWrapper.library)
+        VYN_LOGE(ALGO_DNG, "%s dlopen failed %s", kPath, dlerror());
+    else if (!vynFindEntry(gDngSdkWrapper.library, "DngSdkWrapperEncode", gDngSdkWrapper.encode))
+        VYN_LOGE(ALGO_DNG, "loadlibrary: find DngSdkWrapperEncode failed");
+    else
+        VYN_LOGI(ALGO_DNG, "dlsym OK");
+}
+
+void dngWrapperUnLoadLib() {
+    std::lock_guard lock(gDngSdkWrapper.mutex);
+    if (!gDngSdkWrapper.library) return;
+    dlclose(std::exchange(gDngSdkWrapper.library, nullptr));
+    gDngSdkWrapper.encode = nullptr;
+    VYN_LOGI(ALGO_DNG, "close DngSdkWrapper handle");
+}
+
+// The companion gives no status; it is told by the file.
+template <class F>
+int encodeCompressed(F* encode, int fd, const PictralData* data, void* codecBuffer) {
+    const int file = dup(fd);
+    encode(fd, data, codecBuffer);
+    struct stat status;
+    const bool isEmpty = fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_size == 0;
+    if (file >= 0) close(file);
+    return isEmpty ? -1 : 0;
+}
+
+}  // namespace
+
+void dngCodecRegister(void*) {
+    const bool isCompressed = readIsCompressed();
+    if (!isCompressed) {
+        VYN_LOGI(ALGO_DNG, "gUseAdobeDngSdk: %d", isCompressed);
+        return;
+    }
+    const AutoTimeCalculater timer("dngCodecRegister", 0, 0);
+    VYN_TRACE("dngCodecRegister");
+    VYN_LOGI(ALGO_DNG, "dngCodecRegister E");
+    dngWrapperLoadLib();
+    VYN_LOGI(ALGO_DNG, "dngCodecRegister X");
+}
+
+void dngCodecUnRegister() {
+    if (!gIsCompressed) return;
+    const AutoTimeCalculater timer("dngCodecUnRegister", 0, 0);
+    VYN_TRACE("dngCodecUnRegister");
+    VYN_LOGI(ALGO_DNG, "dngCodecUnRegister E");
+    dngWrapperUnLoadLib();
+    VYN_LOGI(ALGO_DNG, "dngCodecUnRegister X");
+}
+
+int dngCodecProcess(const int& fd, const unsigned& width, const unsigned& height, const PictralData* data,
+                    void* codecBuffer) {
+    if (readIsCompressed()) {
+        std::unique_lock lock(gDngSdkWrapper.mutex);
+        const auto encode = gDngSdkWrapper.encode;
+        lock.unlock();
+        if (encode) return encodeCompressed(encode, fd, data, codecBuffer);
+    }
+    return DNGCreator().dngUncompressedEncode(fd, width, height, *data, static_cast<AHardwareBuffer*>(codecBuffer));
 }
 
 }  // namespace android

@@ -111,14 +111,12 @@ public:
 private:
     void fillComment();
     int32_t pictureFlags() const;
-    void fillWhiteBalance();
     void fillOrientation();
     void fillSize();
     void fillAperture();
     void fillFlash();
     void fillExposureProgram();
     void fillMetering();
-    void fillSensor();
     void fillZoom();
     void fillFocalLength();
     void fillLensModel();
@@ -135,7 +133,7 @@ void ExifFields::fill() {
     fillExifDevice(&exif);
     fillExifCaptureTime(&exif, data);
     fillComment();
-    fillWhiteBalance();
+    fillExifWhiteBalance(&exif, data);
     fillOrientation();
     exif.ycbcrPositioning = 1;
     exif.resolutionUnit = 2;  // inches
@@ -153,7 +151,7 @@ void ExifFields::fill() {
     fillMakerNote(exif.makerNote, sizeof(exif.makerNote), &data);
     setText(exif.flashpixVersion, "0100");
     exif.exif_color_space = 1;  // sRGB
-    fillSensor();
+    fillExifSensor(&exif, data);
     fillZoom();
     fillExifStatistics(exif, metadata);
     exif.sceneCaptureType = 0;
@@ -192,16 +190,6 @@ int32_t ExifFields::pictureFlags() const {
 void ExifFields::fillComment() {
     setText(exif.exifcomments, "kelmar_" + std::to_string(pictureFlags()));
     VYN_LOGD(SW_JPEG, "exifData->exifcomments : %s", exif.exifcomments);
-}
-
-void ExifFields::fillWhiteBalance() {
-    const auto mode = metadata.get<uint8_t>(ANDROID_CONTROL_AWB_MODE);
-    if (!mode) {
-        VYN_LOGE(SW_JPEG, "%s", kNoTag);
-        return;
-    }
-    exif.exif_white_balance_mode = *mode != 1;
-    VYN_LOGD(SW_JPEG, "exifData->exif_white_balance_mode : %d", exif.exif_white_balance_mode);
 }
 
 void ExifFields::fillOrientation() {
@@ -298,22 +286,6 @@ void ExifFields::fillMetering() {
     if (!mode) return;
     exif.exif_metering_mode = *mode >= 0 && *mode <= 2 ? *mode + 1 : 0;  // average, centre-weighted, spot
     VYN_LOGD(SW_JPEG, "exifData->exif_metering_mode : %d", exif.exif_metering_mode);
-}
-
-void ExifFields::fillSensor() {
-    struct SensorInfo {
-        int32_t sensingMethod;
-        float focalLength35mm;
-    };
-    const auto info = metadata.get<SensorInfo>("com.kelmar.sensor.properties.info");
-    if (!info) {
-        VYN_LOGW(SW_JPEG, "%s", kNoTag);
-        return;
-    }
-    exif.exif_sensing_method = info->sensingMethod;
-    exif.exif_focal_length_35mm = saturate<uint16_t>(info->focalLength35mm + 0.5f);
-    VYN_LOGD(SW_JPEG, "exifData->exif_sensing_method : %d,exifData->exif_focal_length_35mm : %d",
-             exif.exif_sensing_method, exif.exif_focal_length_35mm);
 }
 
 void ExifFields::fillZoom() {
@@ -425,6 +397,32 @@ void fillExifGps(VYNExifData* exif, const PictralData& data) {
         setUtcTime(*exif, *seconds);
     else
         VYN_LOGW(SW_JPEG, "vendor tag ANDROID_JPEG_GPS_TIMESTAMP not exist !!!");
+}
+
+void fillExifWhiteBalance(VYNExifData* exif, const PictralData& data) {
+    const auto mode = exifMetadata(data).get<uint8_t>(ANDROID_CONTROL_AWB_MODE);
+    if (!mode) {
+        VYN_LOGE(SW_JPEG, "%s", kNoTag);
+        return;
+    }
+    exif->exif_white_balance_mode = *mode != 1;
+    VYN_LOGD(SW_JPEG, "exifData->exif_white_balance_mode : %d", exif->exif_white_balance_mode);
+}
+
+void fillExifSensor(VYNExifData* exif, const PictralData& data) {
+    struct SensorInfo {
+        int32_t sensingMethod;
+        float focalLength35mm;
+    };
+    const auto info = exifMetadata(data).get<SensorInfo>("com.kelmar.sensor.properties.info");
+    if (!info) {
+        VYN_LOGW(SW_JPEG, "%s", kNoTag);
+        return;
+    }
+    exif->exif_sensing_method = info->sensingMethod;
+    exif->exif_focal_length_35mm = saturate<uint16_t>(info->focalLength35mm + 0.5f);
+    VYN_LOGD(SW_JPEG, "exifData->exif_sensing_method : %d,exifData->exif_focal_length_35mm : %d",
+             exif->exif_sensing_method, exif->exif_focal_length_35mm);
 }
 
 int16_t exifFlashValue(const camera_metadata* metadata, bool isBurst) {

@@ -34,6 +34,8 @@ public:
 void fillExifDevice(VYNExifData* exif);                                // model and manufacturer
 void fillExifCaptureTime(VYNExifData* exif, const PictralData& data);  // local time, milliseconds, offset
 void fillExifGps(VYNExifData* exif, const PictralData& data);  // hasGpsPosition and hasGpsTime (UTC) say what is known
+void fillExifWhiteBalance(VYNExifData* exif, const PictralData& data);
+void fillExifSensor(VYNExifData* exif, const PictralData& data);
 int16_t exifFlashValue(const camera_metadata* metadata, bool isBurst);
 int16_t exifOrientation(int degrees);
 
@@ -71,6 +73,8 @@ using android::fillDebugDataInJpegBuffer;
 using android::fillExifCaptureTime;
 using android::fillExifDevice;
 using android::fillExifGps;
+using android::fillExifSensor;
+using android::fillExifWhiteBalance;
 using android::fillJpegExifData;
 using android::fillLocalAWBDebugDataInJpegBuffer;
 using android::fillMakerNote;

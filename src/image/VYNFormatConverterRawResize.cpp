@@ -1,4 +1,5 @@
 #include "base/AutoTimeCalculater.h"
+#include "base/VYNCaptureUtils.h"
 #include "image/ClipRect.h"
 #include "image/kernel/Bilinear15.h"
 #include "model/PixelFormats.h"
@@ -15,14 +16,6 @@ namespace {
 
 // Records without a stride, or with one that is too short, describe packed rows.
 int64_t strideOf(uint32_t stride, int64_t rowBytes) { return std::max<int64_t>(stride, rowBytes); }
-
-bool mapPixels(RawImage& image) {
-    if (image.data) return true;
-    VynBufferPlanes planes;
-    if (camVynBufferLockPlanes(image.buffer, &planes, kLockReadWrite, -1) != 0) return false;
-    image.data = planes.planes[0].data;
-    return image.data != nullptr;
-}
 
 }  // namespace
 

@@ -165,6 +165,14 @@ void updateToRealBufSize(PictralData* data, VynBufferDesc& desc) {
     desc.height = height;
 }
 
+bool mapPixels(RawImage& image) {
+    if (image.data) return true;
+    VynBufferPlanes planes;
+    if (camVynBufferLockPlanes(image.buffer, &planes, kLockReadWrite, -1) != 0) return false;
+    image.data = planes.planes[0].data;
+    return image.data != nullptr;
+}
+
 int doYuvCrop(AHardwareBuffer** image, const VYNRECT& rect) {
     if (!image || !*image) return -1;
     VynBufferDesc desc;

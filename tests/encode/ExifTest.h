@@ -91,6 +91,10 @@ protected:
     void setOfCamera(uint32_t tag, std::initializer_list<T> values) {
         ASSERT_EQ(0, VYNMetadata::setMetadata(camera.get(), tag, values.begin(), int(values.size())));
     }
+    template <class T>
+    void setAll(uint32_t tag, const std::vector<T>& values) {
+        ASSERT_EQ(0, VYNMetadata::setMetadata(data.logicMetadata[0], tag, values.data(), int(values.size())));
+    }
     void set(const char* name, const Bytes& bytes) {
         const auto [tag, isNew] = tags.emplace(name, 0x80000000 + uint32_t(tags.size()));
         if (isNew) standin::tagTypes({{tag->second, TYPE_BYTE}});
@@ -137,7 +141,7 @@ protected:
 
     standin::Phone phone;
     VYNVendorTagMap tags;
-    const std::unique_ptr<camera_metadata, decltype(&free_camera_metadata)> camera{allocate_camera_metadata(16, 256),
+    const std::unique_ptr<camera_metadata, decltype(&free_camera_metadata)> camera{allocate_camera_metadata(32, 1024),
                                                                                    free_camera_metadata};
     PictralData data;  // frees what it owns before the tags go
 };

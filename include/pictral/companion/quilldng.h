@@ -1,0 +1,11 @@
+#pragma once
+
+// The entry of libquilldng.so, which writes compressed DNG files.
+
+#include <pictral/Export.h>
+#include <pictral/PictralData.h>
+
+// Writes the record's raw image into the descriptor and closes it. A file of 0 bytes: there is no DNG. codecBuffer is
+// the hardware buffer with the encoded picture, of the record's codecSize bytes, or null.
+extern "C" PICTRAL_COMPANION_API void DngSdkWrapperEncode(const int& fd, const android::PictralData* record,
+                                                          void* codecBuffer);
