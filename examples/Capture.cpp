@@ -17,19 +17,20 @@
 namespace {
 
 constexpr char kUsage[] =
-    "pictral-capture [--hdr] [-o FILE] [photo.jpg ...]\n"
+    "pictral-capture [--hdr] [--later] [-o FILE] [photo.jpg ...]\n"
     "Makes one picture of a burst: of your photos of one scene, up to 24, or else of 8 noisy frames of a drawn scene.\n"
     "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
-    "The picture is written to pictral-capture.jpg or to the given file.\n";
+    "The picture is written to pictral-capture.jpg or to the given file.\n"
+    "With --later the burst is only stored; \"pictral-capture finish\" makes the pictures of all stored bursts.\n";
 
-// Without a picture when the library refuses something.
-Result takeBurst(const Burst& burst) {
-    KV params = burst.params(1);
+}  // namespace
+
+bool takeBurst(const Burst& burst, KV params) {
     camera_metadata* camera = describeCamera();
     camVynInit(nullptr, params, {}, camera);
     VYN_FREE(camera);
-    if (camVynStartCapture(params) != 0) return {};
+    if (camVynStartCapture(params) != 0) return false;
     std::vector<image_info_t> frames;
     KV answer;
     const bool isTaken = burst.forEachFrame([&](AHardwareBuffer* buffer, const Shot& shot, int number) {
@@ -41,11 +42,8 @@ Result takeBurst(const Burst& burst) {
             release(frame);
         return isAccepted;
     });
-    if (!isTaken || camVynProcessImages(frames, params, {}, answer) != 0) return {};
-    return waitForResult();
+    return isTaken && camVynProcessImages(frames, params, {}, answer) == 0;
 }
-
-}  // namespace
 
 int capture(const std::vector<std::string>& arguments) {
     const std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
@@ -54,10 +52,12 @@ int capture(const std::vector<std::string>& arguments) {
         return 2;
     }
     const std::optional<Burst> burst = Burst::of(*options);
-    if (!burst || !canWrite(options->output)) return EXIT_FAILURE;
+    if (!burst) return EXIT_FAILURE;
+    if (options->isLater) return storeForLater(*burst);
+    if (!canWrite(options->output)) return EXIT_FAILURE;
 
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const Result result = takeBurst(*burst);
+    const Result result = takeBurst(*burst, burst->params(1)) ? waitForResult() : Result();
     camVynDeinit(nullptr, {});
     camVynDestroy();
     return report(result, *options) ? EXIT_SUCCESS : EXIT_FAILURE;

@@ -1,5 +1,5 @@
-// Captures that are stored and processed later, through the exported functions: also by a later process, and beside live
-// ones.
+// Captures that are stored and processed later, through the exported functions: also by a later process, and beside
+// live ones.
 
 #include "client/StoredCaptures.h"
 

@@ -105,7 +105,8 @@ protected:
     std::set<std::string> folders() const {
         std::set<std::string> names;
         std::error_code error;
-        for (const auto& entry : std::filesystem::directory_iterator(phone.path("/data/vendor/camera_process/0"), error))
+        for (const auto& entry :
+             std::filesystem::directory_iterator(phone.path("/data/vendor/camera_process/0"), error))
             if (entry.is_directory()) names.insert(entry.path().filename());
         return names;
     }

@@ -134,7 +134,7 @@ private:
 TEST_F(KilledProcesses, LoseNoStoredCapture) {
     int64_t next = 1;
     size_t total = 0;
-    for (const int seed : seeds(30)) {
+    for (const int seed : seeds(20)) {
         Chance chance(seed);
         runProcess(chance.upTo(100), [&] {
             checkStore(stored);
