@@ -2,10 +2,10 @@
 
 #include <pictral/VYNPreProcessorResult.h>
 
-#include "debug/VYNDump.h"
 #include "storage/VYNSerializeUtils.h"
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VYNMemTrace.h>
 
 #include <malloc.h>
@@ -23,9 +23,7 @@ using Mask = SegResultIOFormat::SegYUV;
 
 int64_t lumaSize(const Mask& mask) { return int64_t{mask.width} * mask.height; }
 int64_t chromaSize(const Mask& mask) { return lumaSize(mask) * 3 / 2 - lumaSize(mask); }
-int64_t storedSize(const Mask& mask) {
-    return mask.luma ? lumaSize(mask) + (mask.chroma ? chromaSize(mask) : 0) : 0;
-}
+int64_t storedSize(const Mask& mask) { return mask.luma ? lumaSize(mask) + (mask.chroma ? chromaSize(mask) : 0) : 0; }
 
 void writeMask(int fd, const Mask& mask) {
     // Without planes there is no mask, whatever its sizes say.
@@ -44,8 +42,7 @@ bool readMask(FILE* file, Mask& mask) {
     void* planes = nullptr;
     VYNSerializeUtils::serRead(sizes, sizeof(sizes), 1, file);
     VYNSerializeUtils::unSerializeBufferRead(file, &bytes, &planes);
-    std::tie(mask.auxWidth, mask.auxHeight, mask.width, mask.height) =
-        std::tie(sizes[0], sizes[1], sizes[2], sizes[3]);
+    std::tie(mask.auxWidth, mask.auxHeight, mask.width, mask.height) = std::tie(sizes[0], sizes[1], sizes[2], sizes[3]);
     mask.luma = static_cast<uint8_t*>(planes);
     if (VYNSerializeUtils::hasError() || *std::min_element(sizes, sizes + 4) < 0) return false;
     const auto luma = static_cast<uint64_t>(lumaSize(mask));
@@ -80,7 +77,7 @@ SegResultIOFormat::SegYUV::SegYUV(const SegYUV& other)
 }
 
 void SegResultIOFormat::SegYUV::release() {
-    if (chroma != luma + lumaSize(*this)) VYN_FREE(chroma);
+    if (!luma || chroma != luma + lumaSize(*this)) VYN_FREE(chroma);
     VYN_FREE(luma);
     std::ignore = handOver();
 }
@@ -97,7 +94,8 @@ IPreProcNodeRes* SegResultIOFormat::deepCopy() const { return new SegResultIOFor
 
 int64_t SegResultIOFormat::getSerializeSize() const {
     int64_t size = 0;
-    for (const SegYUV* mask : {&Portrait, &Hair, &Pet}) size += 4 * sizeof(int32_t) + sizeof(uint64_t) + storedSize(*mask);
+    for (const SegYUV* mask : {&Portrait, &Hair, &Pet})
+        size += 4 * sizeof(int32_t) + sizeof(uint64_t) + storedSize(*mask);
     return size;
 }
 
@@ -119,7 +117,8 @@ void SegResultIOFormat::GetSegResultFromIOFormat(SegResult& out) {
 void SegResultIOFormat::dump(const std::string& prefix) const {
     const std::string folder = VYNDump::getDumpPath() + std::string("segmentdump/");
     VYNDump::createDumpDirectory(folder);
-    for (const auto& [mask, name] : {std::pair(&Portrait, "Portrait"), std::pair(&Hair, "Hair"), std::pair(&Pet, "Pet")}) {
+    for (const auto& [mask, name] :
+         {std::pair(&Portrait, "Portrait"), std::pair(&Hair, "Hair"), std::pair(&Pet, "Pet")}) {
         if (!mask->luma) continue;
         const auto sizeText = [](int32_t width, int32_t height) {
             return "_" + std::to_string(width) + "x" + std::to_string(height);

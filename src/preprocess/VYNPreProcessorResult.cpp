@@ -10,9 +10,9 @@
 #include <sys/stat.h>
 
 #include <condition_variable>
-#include <iterator>
 #include <map>
 #include <mutex>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -43,8 +43,10 @@ off_t sizeOf(FILE* file) {
 
 const char* preProcNodeName(PreProcAlgoNodeType type) {
     switch (type) {
-        case PRE_PROC_NODE_SEGMENT: return "kelmar_seg";
-        case PRE_PROC_NODE_DEPTH: return "kelmar_depth";
+        case PRE_PROC_NODE_SEGMENT:
+            return "kelmar_seg";
+        case PRE_PROC_NODE_DEPTH:
+            return "kelmar_depth";
     }
     return "unknown";
 }
@@ -101,8 +103,7 @@ std::unique_ptr<IPreProcNodeRes> VYNPreProcessorResult::getNodeResult(PreProcAlg
                                                                       const std::chrono::milliseconds& timeout) {
     std::unique_lock lock(mContent->mutex);
     const auto until = std::chrono::steady_clock::now() + timeout;
-    if (!mContent->changed.wait_until(lock, until,
-                                      [&] { return mContent->ended || mContent->nodes.contains(type); })) {
+    if (!mContent->changed.wait_until(lock, until, [&] { return mContent->ended || mContent->nodes.contains(type); })) {
         VYN_LOGE(LOGIC, "GetNodeResult timeout !!!");
         return nullptr;
     }

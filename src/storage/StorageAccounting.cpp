@@ -52,7 +52,8 @@ int64_t totalOf(const std::string& line) {
 
 int64_t changed(int64_t total, int64_t size, bool add) {
     int64_t result;
-    const bool overflow = add ? __builtin_add_overflow(total, size, &result) : __builtin_sub_overflow(total, size, &result);
+    const bool overflow =
+        add ? __builtin_add_overflow(total, size, &result) : __builtin_sub_overflow(total, size, &result);
     return overflow ? total : std::max<int64_t>(result, 0);
 }
 
@@ -86,7 +87,8 @@ uint64_t VYNFileStorage::getOneJobMemSize(const JobInfo& job, const std::vector<
 uint64_t VYNFileStorage::calculateDirectorySize(const std::string& directory) {
     uint64_t total = 0;
     for (const std::string& name : listFiles(directory.c_str())) total += getFileSize(directory + "/" + name);
-    for (const std::string& name : listFolders(directory.c_str())) total += calculateDirectorySize(directory + "/" + name);
+    for (const std::string& name : listFolders(directory.c_str()))
+        total += calculateDirectorySize(directory + "/" + name);
     return total;
 }
 

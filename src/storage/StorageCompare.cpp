@@ -50,7 +50,8 @@ bool VYNFileStorage::isSameKV(const KV* a, const KV* b) {
         return false;
     }
     for (size_t i = 0; i < a->size(); ++i) {
-        const auto &[keyA, valueA] = (*a)[i], &[keyB, valueB] = (*b)[i];
+        const auto& [keyA, valueA] = (*a)[i];
+        const auto& [keyB, valueB] = (*b)[i];
         if (keyA == keyB && valueA == valueB) continue;
         VYN_LOGE(LOGIC, "KV diff [%s, %s] [%s, %s]", keyA.c_str(), valueA.c_str(), keyB.c_str(), valueB.c_str());
         return false;

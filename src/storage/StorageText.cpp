@@ -23,11 +23,21 @@ constexpr size_t kMetadataText = 256;
 std::string elementText(const camera_metadata_ro_entry_t& entry, size_t i) {
     char text[64] = "";
     switch (entry.type) {
-        case TYPE_BYTE: snprintf(text, sizeof text, "%x ", entry.data.u8[i]); break;
-        case TYPE_INT32: snprintf(text, sizeof text, "%d ", entry.data.i32[i]); break;
-        case TYPE_FLOAT: snprintf(text, sizeof text, "%f ", entry.data.f[i]); break;
-        case TYPE_INT64: snprintf(text, sizeof text, "%lld ", (long long)entry.data.i64[i]); break;
-        case TYPE_DOUBLE: snprintf(text, sizeof text, "%f ", entry.data.d[i]); break;
+        case TYPE_BYTE:
+            snprintf(text, sizeof text, "%x ", entry.data.u8[i]);
+            break;
+        case TYPE_INT32:
+            snprintf(text, sizeof text, "%d ", entry.data.i32[i]);
+            break;
+        case TYPE_FLOAT:
+            snprintf(text, sizeof text, "%f ", entry.data.f[i]);
+            break;
+        case TYPE_INT64:
+            snprintf(text, sizeof text, "%lld ", (long long)entry.data.i64[i]);
+            break;
+        case TYPE_DOUBLE:
+            snprintf(text, sizeof text, "%f ", entry.data.d[i]);
+            break;
         case TYPE_RATIONAL:
             snprintf(text, sizeof text, "%d/%d ", entry.data.r[i].numerator, entry.data.r[i].denominator);
             break;
@@ -45,10 +55,15 @@ std::string dataText(const camera_metadata_ro_entry_t& entry) {
 }  // namespace
 
 std::string VYNFileStorage::getFailReasonStr(DeferJobFailedReason reason) {
-    static constexpr const char* names[] = {
-        "REASON_UNKWON",        "REASON_FILE_INVALID",  "REASON_WRONG_SUFFIX",
-        "REASON_WRONG_CNT",     "REASON_WRONG_HEADTAIL", "REASON_WRONG_VERSION",
-        "REASON_TIMEOUT",       "REASON_PROCESS_DEFERJOB_FAILED", "REASON_DISK_FILE_INVALID_AFTER_OTA"};
+    static constexpr const char* names[] = {"REASON_UNKWON",
+                                            "REASON_FILE_INVALID",
+                                            "REASON_WRONG_SUFFIX",
+                                            "REASON_WRONG_CNT",
+                                            "REASON_WRONG_HEADTAIL",
+                                            "REASON_WRONG_VERSION",
+                                            "REASON_TIMEOUT",
+                                            "REASON_PROCESS_DEFERJOB_FAILED",
+                                            "REASON_DISK_FILE_INVALID_AFTER_OTA"};
     return nameOf(names, reason);
 }
 

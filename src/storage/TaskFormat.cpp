@@ -20,9 +20,9 @@
 namespace android {
 namespace {
 
-constexpr size_t kPiece = 1 << 20;            // collected before it is written
-constexpr size_t kLargestWrite = 4 << 20;     // then the disk is told to begin
-constexpr uint32_t kLeastPair = 8;            // two lengths
+constexpr size_t kPiece = 1 << 20;         // collected before it is written
+constexpr size_t kLargestWrite = 4 << 20;  // then the disk is told to begin
+constexpr uint32_t kLeastPair = 8;         // two lengths
 constexpr size_t kImageInfoSize = 32;
 const char* const kBitmapKey = "waterwarkbmpobj";
 const char* const kElementsKey = "watermark_elements";
@@ -73,18 +73,24 @@ void putSloganElement(TaskSink& sink, const slogan_info_t& element) {
 uint32_t dataVersion(uint32_t type) {
     switch (type) {
         case DATA_IMAGE:
-        case DATA_SECOND_IMAGE: return 2;
-        case DATA_PROCESS_RESULT: return parseNumber<uint32_t>(ProcessDataResult::getVersion(), 0);
-        case DATA_SLOGAN: return parseNumber<uint32_t>(slogan_info_v::getVersion(), 0);
-        case DATA_DEPTH_MAP: return parseNumber<uint32_t>(depth_map_data::getVersion(), 0);
-        default: return type < DATA_TYPE_COUNT ? 1 : 0;
+        case DATA_SECOND_IMAGE:
+            return 2;
+        case DATA_PROCESS_RESULT:
+            return parseNumber<uint32_t>(ProcessDataResult::getVersion(), 0);
+        case DATA_SLOGAN:
+            return parseNumber<uint32_t>(slogan_info_v::getVersion(), 0);
+        case DATA_DEPTH_MAP:
+            return parseNumber<uint32_t>(depth_map_data::getVersion(), 0);
+        default:
+            return type < DATA_TYPE_COUNT ? 1 : 0;
     }
 }
 
 // ---- writing
 
 void TaskSink::putList(const KV& list) {
-    put(static_cast<uint32_t>(std::count_if(list.begin(), list.end(), [](const auto& p) { return !isAddress(p.key); })));
+    put(static_cast<uint32_t>(
+        std::count_if(list.begin(), list.end(), [](const auto& p) { return !isAddress(p.key); })));
     for (const auto& [key, value] : list) {
         if (isAddress(key)) continue;
         for (const std::string* text : {&key, &value}) {
@@ -349,7 +355,7 @@ slogan_info_t TaskSource::getSloganElement() {
     getList(element.reserveValue);
     // Those in the list are of the process that wrote it. A block that no parameter names is freed.
     for (auto& [key, value] : element.reserveValue)
-        for (auto* [name, block] : {std::pair(kBitmapKey, &bitmap), std::pair(kElementsKey, &elements)})
+        for (const auto& [name, block] : {std::pair(kBitmapKey, &bitmap), std::pair(kElementsKey, &elements)})
             if (key == name) value = addressText(block->release());
     return element;
 }
@@ -390,15 +396,21 @@ IOResultType TaskFile::readTable() {
     mHead = source.get<GroupHead>();
     if (!source.good() || mHead.count > GroupHead::kMaxEntries) return IO_INVALID_DATA;
 
+    // The data stand back to back, each type at most once and no second image alone; the rest of the table is empty.
     uint32_t seen = 0;
+    uint64_t next = kDataStart;
     const uint64_t end = mSize - sizeof(kTailMark);
     for (uint32_t i = 0; i < mHead.count; ++i) {
         const GroupHead::Entry& entry = mHead.entries[i];
-        if (entry.offset < kDataStart || entry.offset > end || entry.size > end - entry.offset) return IO_INVALID_DATA;
         const uint32_t bit = entry.type < DATA_TYPE_COUNT ? 1u << entry.type : 0;
-        if (seen & bit) return IO_INVALID_DATA;  // the second would replace the first
+        if (entry.offset != next || entry.size > end - next || seen & bit) return IO_INVALID_DATA;
+        next += entry.size;
         seen |= bit;
     }
+    if (seen & 1u << DATA_SECOND_IMAGE && !(seen & 1u << DATA_IMAGE)) return IO_INVALID_DATA;
+    const auto* const rest = reinterpret_cast<const uint8_t*>(mHead.entries + mHead.count);
+    const auto* const tableEnd = reinterpret_cast<const uint8_t*>(std::end(mHead.entries));
+    if (std::any_of(rest, tableEnd, [](uint8_t byte) { return byte != 0; })) return IO_INVALID_DATA;
     return IO_OK;
 }
 

@@ -85,7 +85,7 @@ class TaskEncoder {
 public:
     using Encode = std::function<void(TaskSink&)>;
     void add(TaskDataType type, Encode encode);
-    uint64_t size() const;  // of the file without filler
+    uint64_t size() const;             // of the file without filler
     void write(TaskSink& sink) const;  // without the tail mark
 
 private:
@@ -111,10 +111,10 @@ public:
         return value;
     }
     std::string getText(uint64_t length);
-    void getList(KV& list);                 // appends, without stale addresses
-    void* getBlock(uint64_t size);          // traced; null for size 0
+    void getList(KV& list);         // appends, without stale addresses
+    void* getBlock(uint64_t size);  // traced; null for size 0
     void* getBlockWithLength() { return getBlock(get<uint64_t>()); }
-    camera_metadata* getMetadata();         // all that is left, checked
+    camera_metadata* getMetadata();  // all that is left, checked
     void getImageInfo(image_info_t& image);
     void getProcessResult(ProcessDataResult& result);
     void getSlogan(slogan_info_v& watermark);

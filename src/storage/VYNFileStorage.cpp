@@ -68,15 +68,13 @@ std::string finalName(const std::string& name) { return name.substr(0, name.size
 auto orderOf(const JobInfo& job) { return std::tuple(job.jobId, job.jobType, job.groupId); }
 
 void sortById(std::vector<JobInfo>& jobs) {
-    std::sort(jobs.begin(), jobs.end(),
-              [](const JobInfo& a, const JobInfo& b) { return orderOf(a) < orderOf(b); });
+    std::sort(jobs.begin(), jobs.end(), [](const JobInfo& a, const JobInfo& b) { return orderOf(a) < orderOf(b); });
 }
 
 // The files of one job's directory.
 struct StoredFiles {
     explicit StoredFiles(const std::string& directory)
-        : names(VYNFileStorage::listFiles(directory.c_str())),
-          tasks(VYNFileStorage::filterTask(names)) {}
+        : names(VYNFileStorage::listFiles(directory.c_str())), tasks(VYNFileStorage::filterTask(names)) {}
 
     bool isComplete() const { return !tasks.empty() && tasks.front().cnt == tasks.size(); }
 
@@ -105,8 +103,7 @@ struct StoredFiles {
 
 private:
     static bool isTemporaryTask(const std::string& name) {
-        return VYNFileStorage::endWith(name, kUnfinished) &&
-               !VYNFileStorage::filterTask({finalName(name)}).empty();
+        return VYNFileStorage::endWith(name, kUnfinished) && !VYNFileStorage::filterTask({finalName(name)}).empty();
     }
     bool hasFinal(const std::string& name) const {
         return std::find(names.begin(), names.end(), finalName(name)) != names.end();

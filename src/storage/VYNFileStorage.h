@@ -36,11 +36,11 @@ public:
     // All that belongs to a job's id, the job itself first: also when the store knows it by another type or group, and
     // results that stand apart.
     static std::vector<std::string> findJobDirectories(const JobInfo& job, const std::string& root);
-    static std::vector<std::string> listFiles(const char* directory);                  // in the directory's order
+    static std::vector<std::string> listFiles(const char* directory);  // in the directory's order
     static std::vector<std::string> listFolders(const char* directory);
     static std::vector<std::string> getStartFilename(const char* directory, const std::string& prefix);  // one or none
     // What the names say that are a job's or a task's as a whole. Numbers that don't fit their fields are no match.
-    static std::vector<JobInfo> filterJobV1(const std::vector<std::string>& names);  // by id
+    static std::vector<JobInfo> filterJobV1(const std::vector<std::string>& names);            // by id
     static void filterJob(const std::vector<std::string>& names, std::vector<JobInfo>& jobs);  // the older form, added
     static std::vector<Task> filterTask(const std::vector<std::string>& names);                // in the names' order
     static bool isExist(const std::string& path);

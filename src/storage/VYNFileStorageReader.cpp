@@ -92,8 +92,7 @@ void readPacked(TaskSource& source, const ImageHead& head, const VynBufferPlanes
 // Rows of the camera's packed raw frames, unpacked on their way into the buffer.
 void readUnpacking(TaskSource& source, const ImageHead& head, const VynBufferPlanes& planes) {
     const VynBufferPlane& plane = planes.planes[0];
-    VYN_LOGI(LOGIC,
-             "preunpack raw10 to raw16 during data loading, srcStride=%d dstStride=%d width=%d height=%d",
+    VYN_LOGI(LOGIC, "preunpack raw10 to raw16 during data loading, srcStride=%d dstStride=%d width=%d height=%d",
              head.rowStride[0], plane.rowStride, head.width, head.height);
     const uint64_t bytes = uint64_t{head.rowStride[0]} * head.height;
     if (head.rowStride[0] > INT32_MAX || bytes > source.left()) return source.fail(IO_INVALID_DATA);
@@ -148,11 +147,21 @@ void readData(TaskSource& source, uint32_t type, CacheItem& item) {
             item.params = VYN_NEW(KV);
             source.getList(*item.params);
             break;
-        case DATA_IMAGE_INFO: source.getImageInfo(image); break;
-        case DATA_IMAGE: image.imageBuffer = readImg(source); break;
-        case DATA_SECOND_IMAGE: image.tdataBuffer = readImg(source); break;
-        case DATA_LOGIC_META: image.logicMetadata = source.getMetadata(); break;
-        case DATA_PHYSIC_META: image.physicMetadata = source.getMetadata(); break;
+        case DATA_IMAGE_INFO:
+            source.getImageInfo(image);
+            break;
+        case DATA_IMAGE:
+            image.imageBuffer = readImg(source);
+            break;
+        case DATA_SECOND_IMAGE:
+            image.tdataBuffer = readImg(source);
+            break;
+        case DATA_LOGIC_META:
+            image.logicMetadata = source.getMetadata();
+            break;
+        case DATA_PHYSIC_META:
+            image.physicMetadata = source.getMetadata();
+            break;
         case DATA_PROCESS_RESULT:
             item.processDataResult = VYN_NEW(ProcessDataResult);
             source.getProcessResult(*item.processDataResult);
@@ -166,13 +175,16 @@ void readData(TaskSource& source, uint32_t type, CacheItem& item) {
             item.vendorTags = VYN_NEW(KV);
             source.getList(*item.vendorTags);
             break;
-        case DATA_STATIC_META: item.staticMeta = source.getMetadata(); break;
+        case DATA_STATIC_META:
+            item.staticMeta = source.getMetadata();
+            break;
         case DATA_DEPTH_MAP:
             item.depthMap = VYN_NEW(depth_map_data);
             source.getDepthMap(*item.depthMap);
             VYN_LOGD(LOGIC, "read depthmap: %s", item.depthMap->toStr().c_str());
             break;
-        default: source.skip(source.left());
+        default:
+            source.skip(source.left());
     }
     if (source.left() > 0) source.fail(IO_INVALID_DATA);
 }
@@ -180,7 +192,8 @@ void readData(TaskSource& source, uint32_t type, CacheItem& item) {
 bool hasMarks(FILE* file) {
     uint8_t head[2], tail[2];
     return fseek(file, -2, SEEK_END) == 0 && fread(tail, 1, 2, file) == 2 && fseek(file, 0, SEEK_SET) == 0 &&
-           fread(head, 1, 2, file) == 2 && std::equal(head, head + 2, kHeadMark) && std::equal(tail, tail + 2, kTailMark);
+           fread(head, 1, 2, file) == 2 && std::equal(head, head + 2, kHeadMark) &&
+           std::equal(tail, tail + 2, kTailMark);
 }
 
 // The list's pairs whose keys are asked for; it ends with the second of them.
@@ -227,8 +240,8 @@ IOResultType VYNFileStorage::loadAddFrameGroup(const char* path, CacheItem* item
     return IO_OK;
 }
 
-void VYNFileStorage::readOneTask(const JobInfo& job, const Task& task, std::vector<CacheItem>* out,
-                                 std::mutex* outLock, const std::shared_ptr<ReadLeft>& left, VYNDataCallback callback,
+void VYNFileStorage::readOneTask(const JobInfo& job, const Task& task, std::vector<CacheItem>* out, std::mutex* outLock,
+                                 const std::shared_ptr<ReadLeft>& left, VYNDataCallback callback,
                                  const ItemFunction& onItem, const std::string& root) {
     VYN_TRACE("readOneTask");
     std::call_once(left->startOnce, [&] { getClockTimeMs(left->startMs); });

@@ -28,8 +28,7 @@ bool isFinishedResult(const std::string& name) {
 }
 
 void removeResult(const std::string& path) {
-    if (remove(path.c_str()) != 0)
-        VYN_LOGE(PRE_PROC, "[ io ] remove failed %s %s", path.c_str(), strerror(errno));
+    if (remove(path.c_str()) != 0) VYN_LOGE(PRE_PROC, "[ io ] remove failed %s %s", path.c_str(), strerror(errno));
 }
 
 bool writeBody(int fd, const VYNPreProcessorResult& result) {

@@ -52,7 +52,8 @@ private:
 
 // 0: stored as it is.
 int packedBits(const CacheItem& item, const VynBufferPlanes& planes) {
-    if (planes.format != kRaw16 || !VYNJsonParser::getJsonValue<bool>("com.kelmar.vyn.deferjob.raw16.compression", false, ""))
+    if (planes.format != kRaw16 ||
+        !VYNJsonParser::getJsonValue<bool>("com.kelmar.vyn.deferjob.raw16.compression", false, ""))
         return 0;
     const int bits =
         item.rawBppTag == 0 ? 10 : VYNMetadata::getValue<int32_t>(item.imageInfo.logicMetadata, item.rawBppTag, 10);
@@ -93,7 +94,8 @@ private:
         const size_t row = size_t{mHead.width} * 2;
         mPacked.reset(static_cast<uint8_t*>(VYN_MALLOC(row * mHead.height)));
         if (!mPacked) return;
-        VYN_LOGI(LOGIC, "formatconverter before --- width*height: %d*%d, sizeNoPadding: %d, format: %d, imageBuffer: %p",
+        VYN_LOGI(LOGIC,
+                 "formatconverter before --- width*height: %d*%d, sizeNoPadding: %d, format: %d, imageBuffer: %p",
                  mHead.width, mHead.height, mHead.size, mHead.format, plane.data);
         for (size_t y = 0; y < mHead.height; ++y)
             memcpy(mPacked.get() + y * row, plane.data + y * plane.rowStride, row);
@@ -114,8 +116,7 @@ private:
 };
 
 void addMetadata(TaskEncoder& encoder, TaskDataType type, const camera_metadata* metadata) {
-    if (metadata)
-        encoder.add(type, [=](TaskSink& sink) { sink.write(metadata, get_camera_metadata_size(metadata)); });
+    if (metadata) encoder.add(type, [=](TaskSink& sink) { sink.write(metadata, get_camera_metadata_size(metadata)); });
 }
 
 // False when the item's image cannot be read. The encoder borrows item and image.
@@ -213,8 +214,8 @@ bool VYNFileStorage::isWriteByDirectIO(EnvParams* env) {
     const int levelLimit = VYNJsonParser::getJsonValue<int>("com.kelmar.vyn.storage.pressure.io.level", 3, "");
     VYN_LOGI(LOGIC, "Threshold: availMemory=%d ioLevel=%d", memoryLimit, levelLimit);
     const bool isDirect = memoryLimit > now.availMemory >> 20 && levelLimit > static_cast<int32_t>(now.ioLevel);
-    VYN_LOGI(LOGIC, "%s", isDirect ? "lowmemory condition, decided to write by dio"
-                                   : "normal condition, decided to write by write");
+    VYN_LOGI(LOGIC, "%s",
+             isDirect ? "lowmemory condition, decided to write by dio" : "normal condition, decided to write by write");
     return isDirect;
 }
 
@@ -263,8 +264,12 @@ void VYNFileStorage::decrementAndCheck(Leftover& left, VYNDataCallback callback,
     const uint64_t size = getFileSize(job, listFiles(directory.c_str()), root);
     const int32_t cost = now - left.startMs;
     if (size >= kLeastReportedSize && cost >= 0) {
-        std::vector<std::string> report = {"identity",           std::to_string(id),   "tracking_io_write_size",
-                                           std::to_string(size >> 20), "tracking_write_cost", std::to_string(cost)};
+        std::vector<std::string> report = {"identity",
+                                           std::to_string(id),
+                                           "tracking_io_write_size",
+                                           std::to_string(size >> 20),
+                                           "tracking_write_cost",
+                                           std::to_string(cost)};
         callbackToApp(callback, CALLBACK_MSG_REPORT_TRACKING, &report);
         VYN_LOGI(LOGIC, "jobId(%lld) writeSize %u MB cost %d ms", id, static_cast<unsigned>(size >> 20), cost);
     }

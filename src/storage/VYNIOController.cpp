@@ -171,11 +171,20 @@ void VYNIOController::handle(Request& request) {
         case PRELOAD:
             if (!mCacheDisabled) processPreloadRequest(request.job);
             break;
-        case FETCH: processFetchRequest(request); break;
-        case DELETE: processDeleteRequest(request.job, request.reason); break;
-        case FORCEWRITE: processForceRequest(request.wait); break;
-        case STARTCAPTURE: writeAllJobs(mCacheTable); break;
-        default: VYN_LOGE(LOGIC, "unknown request type(%d)", request.type);
+        case FETCH:
+            processFetchRequest(request);
+            break;
+        case DELETE:
+            processDeleteRequest(request.job, request.reason);
+            break;
+        case FORCEWRITE:
+            processForceRequest(request.wait);
+            break;
+        case STARTCAPTURE:
+            writeAllJobs(mCacheTable);
+            break;
+        default:
+            VYN_LOGE(LOGIC, "unknown request type(%d)", request.type);
     }
 }
 
@@ -210,8 +219,7 @@ void VYNIOController::processDeleteRequest(const JobInfo& job, const std::string
         return;
     }
     const std::vector<std::string> directories = VYNFileStorage::findJobDirectories(job, mRoot);
-    if (directories.empty())
-        VYN_LOGE(LOGIC, "path=%s no exit", VYNFileStorage::getJobDirectory(job, mRoot).c_str());
+    if (directories.empty()) VYN_LOGE(LOGIC, "path=%s no exit", VYNFileStorage::getJobDirectory(job, mRoot).c_str());
     for (const std::string& directory : directories) {
         const auto size = static_cast<int64_t>(VYNFileStorage::calculateDirectorySize(directory));
         VYNFileStorage::writeJobFileSizeToFile(size, false);

@@ -2,11 +2,11 @@
 
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
-#include "debug/VYNDump.h"
 #include "model/PixelFormats.h"
 #include "storage/VYNIOController.h"
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNDump.h>
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
@@ -33,10 +33,14 @@ std::string pictureName(const JobInfo& job, const std::string& directory) {
 
 const char* extensionOf(uint32_t format) {
     switch (format) {
-        case kRaw16: return ".raw16";
-        case kRaw10: return ".raw10";
-        case kYv12: return ".yv12";
-        default: return ".raw";
+        case kRaw16:
+            return ".raw16";
+        case kRaw10:
+            return ".raw10";
+        case kYv12:
+            return ".yv12";
+        default:
+            return ".raw";
     }
 }
 

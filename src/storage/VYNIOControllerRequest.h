@@ -15,7 +15,7 @@ struct VYNIOController::Request {
     const JobInfo job;
     std::optional<std::promise<void>> handled;  // when somebody waits
 
-    std::vector<CacheItem> items;        // SAVE
+    std::vector<CacheItem> items;         // SAVE
     VYNFileStorage::ItemFunction onItem;  // FETCH
     std::vector<CacheItem>* out = nullptr;
     int32_t* result = nullptr;
