@@ -119,7 +119,8 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
     if (status == RT_JOB_STARTED) {
         checkStartCaptureSequence();
         mHold.acquire(HELD_BY_LIVE_CAPTURE);
-        countLiveCapture(params);
+        if (!isSingleBurstShot(params)) ++mCaptureTimes;
+        countLiveCapture();
         return;
     }
     if (status != RT_JOB_ENDED && status != RT_JOB_REFUSED) return;
@@ -128,8 +129,7 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
     mHold.release(HELD_BY_LIVE_CAPTURE);
 }
 
-void VYNDeferJobGoverner::countLiveCapture(const KV& params) {
-    if (!isSingleBurstShot(params)) ++mCaptureTimes;
+void VYNDeferJobGoverner::countLiveCapture() {
     mAppStartCaptureArrived = true;
     const std::lock_guard lock(mJobMutex);
     forgetHistoryLocked();
@@ -146,11 +146,15 @@ void VYNDeferJobGoverner::forgetLiveCapture() {
     mJobCond.notify_one();
 }
 
+void VYNDeferJobGoverner::endOpenCapture() {
+    if (mAppStartCaptureArrived) cancelProcess({}, {});
+}
+
 bool VYNDeferJobGoverner::takeManager() { return mHold.acquireUnlessLive(); }
 
 void VYNDeferJobGoverner::giveManager(bool captureOpened) {
     if (captureOpened)
-        countLiveCapture({});
+        countLiveCapture();
     else
         mHold.release(HELD_BY_LIVE_CAPTURE);
 }

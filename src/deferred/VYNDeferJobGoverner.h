@@ -94,6 +94,7 @@ public:
     int getNormalDeferJobAmount() override;
     int getBurstDeferJobAmount() override;
     uint32_t captureTimes() override { return mCaptureTimes; }
+    void endOpenCapture() override;
     void stop() override;
 
 private:
@@ -126,7 +127,7 @@ private:
     JobPtr storageJob();
     void checkStartCaptureSequence();
     void dropRecording(const KV& params, Afterwards& after);
-    void countLiveCapture(const KV& params);
+    void countLiveCapture();
     void forgetLiveCapture();
     void preInitialise(const KV& params, int simulation);
     bool isKnownJob(int64_t jobId);

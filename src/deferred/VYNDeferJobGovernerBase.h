@@ -42,6 +42,9 @@ public:
     virtual int getBurstDeferJobAmount() = 0;
     virtual uint32_t captureTimes() = 0;
 
+    // The client goes: a capture that it left open would keep the manager from stored ones.
+    virtual void endOpenCapture() = 0;
+
     // Ends all threads that use the manager, which can then be destroyed before the governor. Nothing is called after
     // it.
     virtual void stop() = 0;

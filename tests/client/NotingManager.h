@@ -83,6 +83,7 @@ public:
     int getNormalDeferJobAmount() override { return 4; }
     int getBurstDeferJobAmount() override { return 5; }
     uint32_t captureTimes() override { return 6; }
+    void endOpenCapture() override { note("endOpenCapture"); }
     void stop() override { note("stop"); }
 
     std::vector<std::string>& calls;

@@ -3,6 +3,8 @@
 
 #include "client/StoredCaptures.h"
 
+#include "base/VYNJsonFile.h"
+#include "base/VYNJsonParser.h"
 #include "fixtures/TestAlgos.h"
 
 #include <pictral/VynBuffer.h>
@@ -140,6 +142,42 @@ int spoilFrames(PictralData* data) {
         if (const PlaneLock lock(data->vynInputBuff[i].imageBuffer, kLockReadWrite); lock)
             memset(lock.planes.planes[0].data, 250, lock.planes.planes[0].rowStride);
     return 0;
+}
+
+// The gallery has photos finished when the camera is long closed.
+TEST_F(StoredCaptures, DoNotWaitForACaptureThatWasLeftOpen) {
+    store(1);
+    for (const bool isStored : {false, true}) {
+        const KV params = isStored ? later(2, 2) : capture(2, 2);
+        EXPECT_EQ(start(params), 0);
+        EXPECT_EQ(frame(params, 1), 0);
+        camVynDestroy();
+        if (!isStored) {
+            EXPECT_EQ(result().message, NO_PICTURE);
+        }
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(result().identity, 1);
+        EXPECT_EQ(command(FINISH, {{"identity", "1"}, {"defer_job_app_save_fail", "again"}}), 0);
+        EXPECT_EQ(number(), 1);
+    }
+}
+
+// A capture may have the algorithms set up that its replay will need.
+TEST_F(StoredCaptures, MayPrepareTheirAlgorithms) {
+    const auto* const key = "com.kelmar.vyn.preinit.support";
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               std::string(R"({"version": 1, ")") + key + R"(": {"type": "int", "value": [1]}})");
+    const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
+    VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY);
+    ASSERT_TRUE(VYNJsonParser::getJsonValue<bool>(key, false, ""));
+    deinit();
+    for (int64_t identity = 1; identity <= 3; ++identity) {
+        store(identity);
+        EXPECT_EQ(result().identity, -1) << "the end of the preparation";
+        EXPECT_EQ(command(START, id(identity)), 0);
+        EXPECT_EQ(result().identity, identity);
+        EXPECT_EQ(command(FINISH, id(identity)), 0);
+    }
 }
 
 // The algorithms are still at work when the stop comes.
@@ -280,7 +318,7 @@ TEST_F(StoredCaptures, AreReportedWhenTheirFilesAreDamaged) {
 TEST_F(StoredCaptures, OutliveASystemUpdate) {
     store(1);
     settle();
-    close();
+    endGoverner();
     standin::property("ro.build.date.utc", "1700000000");
     open();
     EXPECT_EQ(command(START), 1);

@@ -3,9 +3,7 @@
 // A client that has its captures processed later. Closing it and opening it again is a new process to the job store.
 
 #include "client/CaptureClient.h"
-#include "client/ClientState.h"
-
-#include <pictral/VYNMemTrace.h>
+#include "client/EndGoverner.h"
 
 #include <filesystem>
 #include <map>
@@ -43,22 +41,14 @@ protected:
         };
         if (opens) open();
     }
-    ~StoredCaptures() override { close(); }
+    ~StoredCaptures() override { endGoverner(); }
 
     void open() {
         create("VYNVersion6");
         init();
     }
-    // What a process never does: its governor lives as long as it.
-    void close() {
-        if (!g_pGoverner) return;
-        g_pGoverner->stop();
-        VYN_DELETE(g_manager);
-        delete g_pGoverner;
-        g_pGoverner = nullptr;
-    }
     void reopen() {
-        close();
+        endGoverner();
         open();
     }
 

@@ -110,7 +110,6 @@ protected:
         }
         return WIFEXITED(status) && WEXITSTATUS(status) == 0;
     }
-    static int close(int fd) { return ::close(fd); }
 
     // Replays jobs and confirms them, until none is left or enough are done.
     void finish(int most) {
