@@ -62,6 +62,7 @@ public:
     }
 
     static Meta* copyMetadata(const Meta* source);
+    static bool isSound(const Meta* meta);  // null, or a block that can be read; ask for what comes from outside
     // Without the tags that the configuration list and the blacklist name, by id when a name begins with a digit; null
     // when neither names one.
     static Meta* copyMetadataWithFilter(const Meta* source, const VYNVendorTagMap& map, const std::string& configKey,

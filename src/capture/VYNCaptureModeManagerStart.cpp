@@ -52,18 +52,34 @@ void collectReady(AlgoCaptureProcessDataInfo& record) {
                record.mReadyPipelines.size(), waiting.size());
 }
 
+bool isInProgress(const std::pair<const uint64_t, AlgoCaptureProcessDataInfo*>& entry) {
+    return entry.second->mReprocessStage == 0 || !entry.second->mSecondStage;
+}
+
 }  // namespace
 
 // ---- captures in progress
 
 size_t VYNCaptureModeManager::trackedCaptures() {
     const std::lock_guard lock(mDataInfoMutex);
-    return mDataInfoBySeqIdMap.size();
+    return std::count_if(mDataInfoBySeqIdMap.begin(), mDataInfoBySeqIdMap.end(), isInProgress);
+}
+
+std::optional<PictralHead> VYNCaptureModeManager::takeSecondStage(long long identity) {
+    const std::lock_guard lock(mDataInfoMutex);
+    const auto found = std::find_if(mDataInfoBySeqIdMap.rbegin(), mDataInfoBySeqIdMap.rend(), [&](const auto& entry) {
+        const auto& stage = entry.second->mSecondStage;
+        return stage && isSameCapture(identity, stage->identity);
+    });
+    if (found == mDataInfoBySeqIdMap.rend()) return std::nullopt;
+    return std::exchange(found->second->mSecondStage, std::nullopt);
 }
 
 bool VYNCaptureModeManager::hasCaptures() {
     const std::lock_guard lock(mDataInfoMutex);
-    return !mDataInfoBySeqIdMap.empty() || !mAlgoCaptureProcessDataInfoMap.empty();
+    return std::any_of(mAlgoCaptureProcessDataInfoMap.begin(), mAlgoCaptureProcessDataInfoMap.end(),
+                       [](const auto& entry) { return !entry.second->mPictralData; }) ||
+           std::any_of(mDataInfoBySeqIdMap.begin(), mDataInfoBySeqIdMap.end(), isInProgress);
 }
 
 AlgoCaptureProcessDataInfo* VYNCaptureModeManager::getAlgoCaptureProcessDataInfo(long long identity) {
@@ -122,17 +138,17 @@ AlgoCaptureProcessDataInfo* VYNCaptureModeManager::createCaptureProcessDataIfNee
     return record;
 }
 
-// A capture that starts again, or whose frames come with another identity, keeps its record.
+// A second stage keeps the record of the first.
 AlgoCaptureProcessDataInfo* VYNCaptureModeManager::openRecord(PictralData& data) {
     const uint64_t sequenceId = data.captureSequenceId;
     Record* record = nullptr;
     {
         const std::lock_guard lock(mDataInfoMutex);
         const auto known = mDataInfoBySeqIdMap.find(sequenceId);
-        if (known != mDataInfoBySeqIdMap.end() && !mAlgoCaptureProcessDataInfoMap.contains(data.identity)) {
+        if (known != mDataInfoBySeqIdMap.end()) {
             record = known->second;
             record->isParallelMode = isParallelMode(data.capMode);
-            if (data.identity >= 1) mAlgoCaptureProcessDataInfoMap[data.identity] = record;
+            if (data.identity >= 1) mAlgoCaptureProcessDataInfoMap.emplace(data.identity, record);
         }
     }
     if (!record) record = createCaptureProcessDataIfNeed(data.identity, data.capMode);
@@ -188,7 +204,11 @@ void VYNCaptureModeManager::begin(PictralData& data, bool secondStage) {
     record.mVYNParalParamMgr->mCapMode = data.capMode;
     record.mVYNCapBufferMgr->reset();
     record.releaseSimulationInput();
-    record.mReprocessStage = secondStage;
+    {
+        const std::lock_guard lock(mDataInfoMutex);
+        record.mReprocessStage = secondStage;
+        record.mSecondStage.reset();
+    }
     record.mSecondStageRuns = secondStage;
     record.mDelivered = false;
     if (mDisablePipeline == 0) getPipelinesList(&data);

@@ -3,6 +3,7 @@
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AppMessages.h"
 #include "base/VYNCaptureUtils.h"
+#include "base/VYNText.h"
 #include "manager/VYNCaptureManager.h"
 #include "preprocess/VYNPreProcessor.h"
 
@@ -116,24 +117,23 @@ int VYNDeferJobGoverner::deInit(const KV&) {
 
 void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& params) {
     if (mPaused.exchange(false) && mpCaptureManager) mpCaptureManager->resumeDeferJob();
+    const int64_t identity = getValue(params, "identity", 0);
     if (status == RT_JOB_STARTED) {
         checkStartCaptureSequence();
         mHold.acquire(HELD_BY_LIVE_CAPTURE);
         if (!isSingleBurstShot(params)) ++mCaptureTimes;
-        countLiveCapture();
-        return;
+        mLiveIdentity = identity;
+        mAppStartCaptureArrived = true;
+        const std::lock_guard lock(mJobMutex);
+        forgetHistoryLocked();
+        VYN_TRACE_COUNTER("RtJobCount", ++mRtJobCount);
+    } else if (status == RT_JOB_ENDED || status == RT_JOB_REFUSED) {
+        // A second stage may be requested while another capture is open.
+        if (identity >= 1 && mLiveIdentity >= 1 && identity != mLiveIdentity) return;
+        if (status == RT_JOB_REFUSED) forgetLiveCapture();
+        mAppStartCaptureArrived = false;
+        mHold.release(HELD_BY_LIVE_CAPTURE);
     }
-    if (status != RT_JOB_ENDED && status != RT_JOB_REFUSED) return;
-    if (status == RT_JOB_REFUSED) forgetLiveCapture();
-    mAppStartCaptureArrived = false;
-    mHold.release(HELD_BY_LIVE_CAPTURE);
-}
-
-void VYNDeferJobGoverner::countLiveCapture() {
-    mAppStartCaptureArrived = true;
-    const std::lock_guard lock(mJobMutex);
-    forgetHistoryLocked();
-    VYN_TRACE_COUNTER("RtJobCount", ++mRtJobCount);
 }
 
 // Background jobs may run again once none is left.
@@ -151,12 +151,6 @@ void VYNDeferJobGoverner::endOpenCapture() {
 }
 
 bool VYNDeferJobGoverner::takeManager() { return mHold.acquireUnlessLive(); }
-
-void VYNDeferJobGoverner::giveManager(bool captureOpened) {
-    if (captureOpened)
-        countLiveCapture();
-    else
-        mHold.release(HELD_BY_LIVE_CAPTURE);
-}
+void VYNDeferJobGoverner::giveManager() { mHold.release(HELD_BY_LIVE_CAPTURE); }
 
 }  // namespace android

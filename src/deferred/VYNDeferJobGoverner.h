@@ -90,7 +90,7 @@ public:
     int64_t getCacheMemory() override;
     int getHoldBuffers(int hash) override;
     bool takeManager() override;
-    void giveManager(bool captureOpened) override;
+    void giveManager() override;
     int getNormalDeferJobAmount() override;
     int getBurstDeferJobAmount() override;
     uint32_t captureTimes() override { return mCaptureTimes; }
@@ -127,7 +127,6 @@ private:
     JobPtr storageJob();
     void checkStartCaptureSequence();
     void dropRecording(const KV& params, Afterwards& after);
-    void countLiveCapture();
     void forgetLiveCapture();
     void preInitialise(const KV& params, int simulation);
     bool isKnownJob(int64_t jobId);
@@ -199,6 +198,7 @@ private:
     bool mForceStart = false;
     std::future<void> mPreAllocation;
     std::atomic<bool> mAppStartCaptureArrived{false};  // a capture was started, and not yet requested or cancelled
+    std::atomic<int64_t> mLiveIdentity{0};             // of the live one that has the manager, if its start told
     std::atomic<bool> mCancelRunning{false};
     std::atomic<uint64_t> mMemSize{0};  // frame bytes of the capture being recorded
     std::atomic<uint32_t> mCaptureTimes{0};

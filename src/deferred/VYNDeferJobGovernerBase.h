@@ -31,11 +31,11 @@ public:
     virtual int64_t getCacheMemory() = 0;                                           // bytes
     virtual int getHoldBuffers(int hash) = 0;
 
-    // Around a live frame or request. Usually the live capture that it belongs to has the manager already: false. A
-    // late one finds no such capture; it gets the manager for the call, which waits for a job that is there: true, and
-    // the caller gives it back. A frame that the manager took opened a capture, which keeps the manager.
+    // Around a live frame or request. Usually a live capture has the manager already: false. Others, late ones or those
+    // of a second stage, get the manager for the call, which waits for a stored capture that is there: true, and the
+    // caller gives it back.
     virtual bool takeManager() = 0;
-    virtual void giveManager(bool captureOpened) = 0;
+    virtual void giveManager() = 0;
 
     // For the preview decision.
     virtual int getNormalDeferJobAmount() = 0;

@@ -275,6 +275,10 @@ void VYNDeferJobGoverner::preAllocateRaw16Buffers(const CaptureData& capture) {
 int VYNDeferJobGoverner::cancelProcess(const KV& params, const std::vector<image_info_t>& images) {
     if (!mAppStartCaptureArrived) {
         VYN_LOGE(LOGIC, "not startCapture before cancel, so return");
+        if (mpCaptureManager && takeManager()) {  // a second stage may be open
+            mpCaptureManager->cancelProcess(params, images);
+            giveManager();
+        }
         return -1;
     }
     if (mCancelRunning.exchange(true)) {

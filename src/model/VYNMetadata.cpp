@@ -149,10 +149,12 @@ size_t VYNMetadata::getRecord(const Meta* meta, const VYNVendorTagMap& map, cons
     return 0;
 }
 
+bool VYNMetadata::isSound(const Meta* meta) { return !meta || validate_camera_metadata_structure(meta, nullptr) == 0; }
+
 Meta* VYNMetadata::copyMetadata(const Meta* source) {
     if (!source) return nullptr;
     std::lock_guard lock(metadataMutex());
-    if (validate_camera_metadata_structure(source, nullptr) != 0) return failedCopy(0);
+    if (!isSound(source)) return failedCopy(0);
     const size_t entries = get_camera_metadata_entry_count(source) + kSpareEntries;
     const size_t data = get_camera_metadata_data_count(source) + kSpareData;
     const size_t size = calculate_camera_metadata_size(entries, data);

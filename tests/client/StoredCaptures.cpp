@@ -127,11 +127,9 @@ TEST_F(StoredCaptures, MayStartWhileAnotherCaptureIsOpen) {
             EXPECT_EQ(frame(first, 1), 0);
             take(2, 2, isSecondStored ? KV{{"capture_job_type", "1"}} : KV{});
             EXPECT_EQ(told(TRACKING).at(0)["fatal_error_type"], "fatal_error_double_start_capture");
-            if (!isFirstStored) {
-                EXPECT_EQ(result().message, NO_PICTURE);
-            }
             if (isSecondStored) command(START, id(2));
-            EXPECT_EQ(result().identity, 2);
+            for (const Result& result : results(isFirstStored ? 1 : 2))  // in any order
+                EXPECT_EQ(result.identity, result.message == PICTURE ? 2 : 1);
             if (isSecondStored) command(FINISH, id(2));
         }
 }
