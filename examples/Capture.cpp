@@ -3,6 +3,7 @@
 
 #include "Burst.h"
 #include "Commands.h"
+#include "Hardware.h"
 #include "Result.h"
 
 #include <pictral/PictralApi.h>
@@ -23,12 +24,15 @@ constexpr char kUsage[] =
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
     "The picture is written to pictral-capture.jpg or to the given file.\n"
     "With --later the burst is only stored; \"pictral-capture finish\" makes the pictures of all stored bursts.\n";
+constexpr char kDeveloperUsage[] =
+    "\nFor developers of the library:\n"
+    "--hardware  the phone has camera hardware, which encodes the picture\n";
 
 }  // namespace
 
-bool takeBurst(const Burst& burst, KV params) {
+bool takeBurst(const Burst& burst, KV params, const KV& vendorTags) {
     camera_metadata* camera = describeCamera();
-    camVynInit(nullptr, params, {}, camera);
+    camVynInit(nullptr, params, vendorTags, camera);
     VYN_FREE(camera);
     if (camVynStartCapture(params) != 0) return false;
     std::vector<image_info_t> frames;
@@ -46,6 +50,11 @@ bool takeBurst(const Burst& burst, KV params) {
 }
 
 int capture(const std::vector<std::string>& arguments) {
+    if (arguments == std::vector<std::string>{"--help"}) {
+        fputs(kUsage, stdout);
+        fputs(kDeveloperUsage, stdout);
+        return EXIT_SUCCESS;
+    }
     const std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
     if (!options) {
         fputs(kUsage, stderr);
@@ -56,9 +65,11 @@ int capture(const std::vector<std::string>& arguments) {
     if (options->isLater) return storeForLater(*burst);
     if (!canWrite(options->output)) return EXIT_FAILURE;
 
+    const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const Result result = takeBurst(*burst, burst->params(1)) ? waitForResult() : Result();
+    const Result result = takeBurst(*burst, burst->params(1), hardware.vendorTags()) ? waitForResult() : Result();
     camVynDeinit(nullptr, {});
     camVynDestroy();
+    hardware.report();
     return report(result, *options) ? EXIT_SUCCESS : EXIT_FAILURE;
 }
