@@ -25,14 +25,6 @@ public:
     virtual void onJobDiskInfoLoaded(const std::string& storageRoot) = 0;
 };
 
-// A replayed job finds it by the address in the parameter "pre_proc_job_res_cb_ptr".
-class IPreProcessorResultCallback {
-public:
-    virtual ~IPreProcessorResultCallback() = default;
-    virtual void syncFetchResult(int64_t jobId, PictralData* data) = 0;  // into the record
-    virtual VYNPreProcessorResult* syncFetchResult(int64_t jobId) = 0;   // the caller's; null without a result
-};
-
 // Looks for people and depth in the reference frames of stored captures before these are processed.
 class VYNPreProcessor {
 public:
@@ -53,5 +45,4 @@ public:
 
 }  // namespace android
 using android::IDeferJobListener;
-using android::IPreProcessorResultCallback;
 using android::VYNPreProcessor;

@@ -160,14 +160,29 @@ TEST_F(StoredCaptures, DoNotWaitForACaptureThatWasLeftOpen) {
     }
 }
 
+// Between two of them the algorithms may be given up, or be about to be. A serial mode would leave them out then.
+TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
+    configure("com.kelmar.algo.uninit.delay.time");
+    endGoverner();
+    mode = "professional";
+    open();
+    EXPECT_EQ(camVynDeinit(nullptr, {{"capture_mode", mode}, {"camera_id", "0"}, {"capture_algo_list", algos}}), 0);
+    store(1);
+    settle();
+    for (const int pauseMs : {0, 980, 1000, 1020, 1500}) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(pauseMs));
+        EXPECT_EQ(command(START), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_EQ(picture["capture_error_code"], "") << "after " << pauseMs << " ms";
+        EXPECT_EQ(command(FINISH, {{"identity", "1"}, {"defer_job_app_save_fail", "again"}}), 0);
+    }
+    EXPECT_GT(control().calls({"uninit mfll"}).size(), 0u);
+}
+
 // A capture may have the algorithms set up that its replay will need.
 TEST_F(StoredCaptures, MayPrepareTheirAlgorithms) {
-    const auto* const key = "com.kelmar.vyn.preinit.support";
-    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
-               std::string(R"({"version": 1, ")") + key + R"(": {"type": "int", "value": [1]}})");
-    const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
-    VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY);
-    ASSERT_TRUE(VYNJsonParser::getJsonValue<bool>(key, false, ""));
+    configure("com.kelmar.vyn.preinit.support");
     deinit();
     for (int64_t identity = 1; identity <= 3; ++identity) {
         store(identity);

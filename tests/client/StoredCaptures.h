@@ -2,6 +2,8 @@
 
 // A client that has its captures processed later. Closing it and opening it again is a new process to the job store.
 
+#include "base/VYNJsonFile.h"
+#include "base/VYNJsonParser.h"
 #include "client/CaptureClient.h"
 #include "client/EndGoverner.h"
 
@@ -50,6 +52,14 @@ protected:
     void reopen() {
         endGoverner();
         open();
+    }
+
+    // Sets an entry of the configuration to 1.
+    void configure(const std::string& key) {
+        phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+                   R"({"version": 1, ")" + key + R"(": {"type": "int", "value": [1]}})");
+        const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
+        EXPECT_EQ(VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY), 0);
     }
 
     KV later(int64_t identity, int frames, const KV& more = {}) const {
