@@ -220,7 +220,6 @@ int hwB2YCreateProcessorImpl(PictralData* data, int index, const VynBufferDesc& 
     HwClient& converter = clientFor(*data);
     if (index < 0 || index >= kMaxInputFrames || converter.create(data) != 0) return -1;
     offline::OfflineCameraClient& client = *converter.client;
-    client.setCallback(QcomHardJpegHelper::b2yProcessResult);
     if (!metadata) return 0;
 
     HwRequest request(*data, metadata);

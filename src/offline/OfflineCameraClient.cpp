@@ -69,8 +69,11 @@ std::shared_ptr<OfflineCameraClient::Service> OfflineCameraClient::service() { r
 
 bool OfflineCameraClient::isConnected() const { return !g_serviceDied && m_openedIn == connected().second; }
 
-OfflineCameraClient::OfflineCameraClient(ClientOpMode mode, bool isQuickJpeg)
-    : m_clientId(isQuickJpeg ? kQuickJpegId : mode), m_clientName(clientName(mode, isQuickJpeg)), m_opMode(mode) {
+OfflineCameraClient::OfflineCameraClient(ClientOpMode mode, bool isQuickJpeg, ResultCallback callback)
+    : m_clientId(isQuickJpeg ? kQuickJpegId : mode),
+      m_clientName(clientName(mode, isQuickJpeg)),
+      m_opMode(mode),
+      m_resultCallback(callback) {
     if (!service()) VYN_LOGE(HW_JPEG, "getService is NULL for offlinecameraservice");
     if (!android::VYNGrallocUtils::getInstance().hasMapper()) VYN_LOGE(HW_JPEG, "getService is NULL for IMapper");
     VYN_LOGI(HW_JPEG, "[AIDL] OfflineCameraClient constructor called, opMode: %d, client %s", m_opMode, name());
