@@ -59,11 +59,11 @@ void widenRow(const uint8_t* src, uint16_t* dst, size_t count, bool swapPairs) {
 }  // namespace
 
 // With a known distance, the compiler shifts the words as they are.
-void highToLow(const uint16_t* src, uint16_t* dst, size_t count) {
+PICTRAL_WIDER void highToLow(const uint16_t* src, uint16_t* dst, size_t count) {
     for (size_t i = 0; i < count; ++i) dst[i] = src[i] >> 6;
 }
 
-void lowToHigh(const uint16_t* src, uint16_t* dst, size_t count) {
+PICTRAL_WIDER void lowToHigh(const uint16_t* src, uint16_t* dst, size_t count) {
     for (size_t i = 0; i < count; ++i) dst[i] = src[i] << 6;
 }
 
