@@ -1,5 +1,7 @@
 #include "QuickPicture.h"
 
+#include "Result.h"
+
 #include <pictral/VYNParamsHolder.h>
 #include <pictral/VynBuffer.h>
 
@@ -24,12 +26,12 @@ struct QuickPicture {
     int width, height;
     std::vector<uint8_t> pixels;  // luma, Cb and Cr of each
     int64_t timestamp;            // of the frame
-    Clock::duration after;
+    Clock::time_point came;
 };
 
 std::mutex g_mutex;  // over both
 std::optional<QuickPicture> g_picture;
-Clock::time_point g_start;
+Clock::time_point g_wholeCame;
 
 void copyPixels(const VynBufferPlanes& image, std::vector<uint8_t>& out) {
     constexpr uint32_t kCrFirst = 17;  // the format with Cr before Cb
@@ -41,6 +43,22 @@ void copyPixels(const VynBufferPlanes& image, std::vector<uint8_t>& out) {
             const uint8_t* const pair = chroma.data + y / 2 * chroma.rowStride + x / 2 * 2;
             out.insert(out.end(), {luma.data[y * luma.rowStride + x], pair[cb], pair[1 - cb]});
         }
+}
+
+// The image is only there until the callback returns.
+void keep(const callback_data_t& result) {
+    const auto image =
+        reinterpret_cast<AHardwareBuffer*>(VYNParamsHolder::get<int64_t>(result.params, "ref_buffer", 0));
+    if (!image) return;
+    const PlaneLock lock(image, kLockRead);
+    const std::lock_guard guard(g_mutex);
+    if (!lock || lock.planes.planeCount < 2 || g_picture) return;
+    g_picture = QuickPicture{static_cast<int>(lock.planes.width),
+                             static_cast<int>(lock.planes.height),
+                             {},
+                             result.refTimestamp,
+                             Clock::now()};
+    copyPixels(lock.planes, g_picture->pixels);
 }
 
 // An EXIF segment that only tells how to turn the picture.
@@ -104,25 +122,13 @@ void askForQuickPicture(KV& params, const Burst& burst) {
     params.insert(params.end(), wishes.begin(), wishes.end());
 }
 
-void startQuickClock() {
-    const std::lock_guard lock(g_mutex);
-    g_start = Clock::now();
-}
-
-// The image is only there until the callback returns.
-void keepQuickPicture(const callback_data_t& result) {
-    const auto image =
-        reinterpret_cast<AHardwareBuffer*>(VYNParamsHolder::get<int64_t>(result.params, "ref_buffer", 0));
-    if (!image) return;
-    const PlaneLock lock(image, kLockRead);
-    const std::lock_guard guard(g_mutex);
-    if (!lock || lock.planes.planeCount < 2 || g_picture) return;
-    g_picture = QuickPicture{static_cast<int>(lock.planes.width),
-                             static_cast<int>(lock.planes.height),
-                             {},
-                             result.refTimestamp,
-                             Clock::now() - g_start};
-    copyPixels(lock.planes, g_picture->pixels);
+void onQuickAndWholePicture(int type, const std::vector<callback_data_t>& results, void* context, const KV& params) {
+    if (type == CALLBACK_MSG_PREVIEW_RESULT && !results.empty()) return keep(results.front());
+    if (type == CALLBACK_MSG_CAPTURE_RESULT) {
+        const std::lock_guard lock(g_mutex);
+        g_wholeCame = Clock::now();
+    }
+    onResult(type, results, context, params);
 }
 
 void reportQuickPicture(const Burst& burst, const Options& options) {
@@ -130,7 +136,7 @@ void reportQuickPicture(const Burst& burst, const Options& options) {
     if (!g_picture) return;
     const std::string name = quickName(options.output);
     if (!writeFile(name, encode(*g_picture, burst.shot().orientation))) return;
-    const auto after = std::chrono::duration_cast<std::chrono::milliseconds>(g_picture->after);
-    printf("A quick picture of frame %d came after %d ms, it is in %s\n", frameAt(g_picture->timestamp),
-           static_cast<int>(after.count()), name.c_str());
+    const std::chrono::duration<double> ahead = g_wholeCame - g_picture->came;
+    printf("A quick picture of frame %d came %.1f s ahead, it is in %s\n", frameAt(g_picture->timestamp),
+           std::max(ahead.count(), 0.0), name.c_str());
 }

@@ -5,10 +5,12 @@
 
 #include <pictral/VYNRecords.h>
 
+#include <vector>
+
 // The picture of a single frame that comes ahead of the whole one, for the user to see meanwhile.
 
 void askForQuickPicture(KV& params, const Burst& burst);
-void startQuickClock();                                // at the request
-void keepQuickPicture(const callback_data_t& result);  // in the data callback; any thread
+// The data callback for such a capture.
+void onQuickAndWholePicture(int type, const std::vector<callback_data_t>& results, void* context, const KV& params);
 // Writes it beside the whole picture, and says when it came and of which frame. Nothing is said when none came.
 void reportQuickPicture(const Burst& burst, const Options& options);

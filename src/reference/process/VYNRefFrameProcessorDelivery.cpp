@@ -29,7 +29,6 @@
 namespace android {
 namespace {
 
-constexpr int kMessageQuickPicture = 1;
 constexpr int kTextInTheMiddle = 6;
 
 // Where a frame stands in the list of exposures. Some captures have several frames of each.
@@ -116,7 +115,7 @@ int VYNRefFrameProcessor::callback(PictralData& record) {
     {
         const HighSamples high(image);  // as encoders and clients have them
         if (record.param("capture_job_type", -1) == 1) doJpegProcessIfNeed(record, result);
-        client(kMessageQuickPicture, results, nullptr, {});
+        client(CALLBACK_MSG_PREVIEW_RESULT, results, nullptr, {});
     }
     releaseExifDataMem(result.exifData);
     return 0;
@@ -134,7 +133,7 @@ int VYNRefFrameProcessor::preCallback(PictralData* data) {
             std::vector<callback_data_t> results(1);
             results.front().timeStamp = identity;
             results.front().coverTimestamp = time;
-            client(kMessageQuickPicture, results, nullptr, {});
+            client(CALLBACK_MSG_PREVIEW_RESULT, results, nullptr, {});
         }
         endWork();
     };
