@@ -15,7 +15,7 @@ namespace android {
 drawTextInfo::drawTextInfo(const PictralData& data, const void* metadata) {
     char sensor[64]{};
     const VYNVendorTagMap none;
-    const VYNVendorTagMap& tags = data. ? *data. : none;
+    const VYNVendorTagMap& tags = data.pVendorTAG ? *data.pVendorTAG : none;
     if (VYNMetadata::getRecord(static_cast<const camera_metadata*>(metadata), tags, "com.kelmar.SensorName", sensor,
                                sizeof sensor - 1) == 0) {
         VYN_LOGE(LOGIC, "get com.kelmar.SensorName fail!");
