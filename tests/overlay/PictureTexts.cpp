@@ -112,7 +112,7 @@ TEST_F(CaptureTexts, ListTheTimesOfItsAlgorithms) {
     const auto texts = lines(7, 21);
     EXPECT_THAT(texts[1], HasSubstr("HAL Time:"));
     EXPECT_THAT(texts[1], HasSubstr("80ms"));
-    EXPECT_THAT(texts[3], HasSubstr("Total Time:    139ms"));
+    EXPECT_THAT(texts[3], HasSubstr("  Total Time:  139ms"));
     EXPECT_THAT(texts[5], HasSubstr("    HDR:       120ms"));
 }
 
