@@ -63,8 +63,8 @@ public:
 // A file, written in large pieces whose way to the disk starts at once. Small writes are collected.
 class FileSink : public TaskSink {
 public:
-    // direct: the file was opened with O_DIRECT and gets a length in whole pages.
-    FileSink(int fd, bool direct);
+    // direct: the file was opened with O_DIRECT and gets a length in whole pages, at least `length`.
+    FileSink(int fd, bool direct, uint64_t length);
     void write(const void* data, size_t size) override;
     bool finish();  // the last bytes; false when any of all bytes could not be written
 
@@ -74,8 +74,9 @@ private:
 
     const int mFd;
     const bool mDirect;
+    const size_t mCapacity;                             // of the piece
     const std::unique_ptr<uint8_t, NativeFree> mPiece;  // null: nothing can be written
-    size_t mUsed = 0;                                   // of the piece
+    size_t mUsed = 0;
     uint64_t mSent = 0;
     bool mGood;
 };

@@ -148,9 +148,7 @@ bool writeFile(const TaskEncoder& encoder, const std::string& path, bool direct)
         VYN_LOGE(LOGIC, "open %s failed errno=%d %s", temporary.c_str(), errno, strerror(errno));
         return false;
     }
-    // Room first: the disk then writes in one go, and a full one is known before the work.
-    if (direct) fallocate(fd, FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(encoder.size()));
-    FileSink sink(fd, direct);
+    FileSink sink(fd, direct, encoder.size());
     encoder.write(sink);
     bool isWritten = sink.finish() && fdatasync(fd) == 0;
     if (!isWritten) VYN_LOGE(LOGIC, "write %s failed errno=%d %s", temporary.c_str(), errno, strerror(errno));
