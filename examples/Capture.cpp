@@ -3,6 +3,7 @@
 
 #include "Burst.h"
 #include "Commands.h"
+#include "Hardware.h"
 #include "Result.h"
 
 #include <pictral/PictralApi.h>
@@ -22,12 +23,15 @@ constexpr char kUsage[] =
     "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
     "The picture is written to pictral-capture.jpg or to the given file.\n";
+constexpr char kDeveloperUsage[] =
+    "\nFor developers of the library:\n"
+    "--hardware  the phone has camera hardware, which encodes the picture\n";
 
 // Without a picture when the library refuses something.
-Result takeBurst(const Burst& burst) {
+Result takeBurst(const Burst& burst, const Hardware& hardware) {
     KV params = burst.params(1);
     camera_metadata* camera = describeCamera();
-    camVynInit(nullptr, params, {}, camera);
+    camVynInit(nullptr, params, hardware.vendorTags(), camera);
     VYN_FREE(camera);
     if (camVynStartCapture(params) != 0) return {};
     std::vector<image_info_t> frames;
@@ -48,6 +52,11 @@ Result takeBurst(const Burst& burst) {
 }  // namespace
 
 int capture(const std::vector<std::string>& arguments) {
+    if (arguments == std::vector<std::string>{"--help"}) {
+        fputs(kUsage, stdout);
+        fputs(kDeveloperUsage, stdout);
+        return EXIT_SUCCESS;
+    }
     const std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
     if (!options) {
         fputs(kUsage, stderr);
@@ -56,9 +65,11 @@ int capture(const std::vector<std::string>& arguments) {
     const std::optional<Burst> burst = Burst::of(*options);
     if (!burst || !canWrite(options->output)) return EXIT_FAILURE;
 
+    const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const Result result = takeBurst(*burst);
+    const Result result = takeBurst(*burst, hardware);
     camVynDeinit(nullptr, {});
     camVynDestroy();
+    hardware.report();
     return report(result, *options) ? EXIT_SUCCESS : EXIT_FAILURE;
 }
