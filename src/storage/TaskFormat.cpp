@@ -225,6 +225,26 @@ bool FileSink::finish() {
     return mGood;
 }
 
+const char* writeWholeFile(const std::string& path, int flags, const std::function<bool(int fd)>& write) {
+    const std::string temporary = path + ".tmp";
+    const int fd = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | flags, 0644);
+    if (fd < 0) return "open";
+    const char* failure = write(fd) && fdatasync(fd) == 0 ? nullptr : "write";
+    int error = errno;
+    if (close(fd) != 0 && !failure) {
+        failure = "close";
+        error = errno;
+    }
+    if (!failure) {
+        if (rename(temporary.c_str(), path.c_str()) == 0) return nullptr;
+        failure = "rename";
+        error = errno;
+    }
+    unlink(temporary.c_str());
+    errno = error;
+    return failure;
+}
+
 void TaskEncoder::add(TaskDataType type, Encode encode) {
     SizeSink size;
     encode(size);

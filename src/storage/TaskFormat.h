@@ -25,6 +25,7 @@
 namespace android {
 
 inline constexpr uint8_t kHeadMark[2] = {0xFF, 0xD8}, kTailMark[2] = {0xFF, 0xD9};
+constexpr uint32_t kStoredRaw12 = 38;  // the format of raw pixels packed to 12 bits
 constexpr uint64_t kDataStart = sizeof(kHeadMark) + sizeof(GroupHead);
 
 // The version that each type of data has; 0 for a type without one.
@@ -80,6 +81,10 @@ private:
     uint64_t mSent = 0;
     bool mGood;
 };
+
+// Writes a file that has its final name only when its bytes are on the disk; until then it stands under its name and
+// ".tmp", of which nothing is left after a failure. Gives what failed, with errno set, or null.
+const char* writeWholeFile(const std::string& path, int flags, const std::function<bool(int fd)>& write);
 
 // The table and the data of one task.
 class TaskEncoder {
