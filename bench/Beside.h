@@ -14,12 +14,10 @@ inline std::vector<uint8_t> benchPixels(size_t size) {
 }
 
 // Runs ours and then the other in each iteration. "ratio" is the median of ours / other over all iterations, which
-// hardly moves on a busy machine; the time is ours. What comes before each run isn't timed.
-inline void nothingBefore() {}
-template <class Ours, class Other, class Before = void (*)()>
-void runBeside(benchmark::State& state, Ours&& ours, Other&& other, Before&& before = nothingBefore) {
-    auto seconds = [&](auto&& work) {
-        before();
+// hardly moves on a busy machine; the time is ours.
+template <class Ours, class Other>
+void runBeside(benchmark::State& state, Ours&& ours, Other&& other) {
+    auto seconds = [](auto&& work) {
         const auto start = std::chrono::steady_clock::now();
         work();
         benchmark::ClobberMemory();
