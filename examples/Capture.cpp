@@ -5,6 +5,7 @@
 #include "Commands.h"
 #include "Hardware.h"
 #include "Result.h"
+#include "Transactions.h"
 
 #include <pictral/PictralApi.h>
 #include <pictral/VYNMemTrace.h>
@@ -25,7 +26,8 @@ constexpr char kUsage[] =
     "The picture is written to pictral-capture.jpg or to the given file.\n";
 constexpr char kDeveloperUsage[] =
     "\nFor developers of the library:\n"
-    "--hardware  the phone has camera hardware, which encodes the picture\n";
+    "--application  uses the library by transactions, and says whether it has given everything back\n"
+    "--hardware     the phone has camera hardware, which encodes the picture\n";
 
 // Without a picture when the library refuses something.
 Result takeBurst(const Burst& burst, const Hardware& hardware) {
@@ -65,6 +67,7 @@ int capture(const std::vector<std::string>& arguments) {
     const std::optional<Burst> burst = Burst::of(*options);
     if (!burst || !canWrite(options->output)) return EXIT_FAILURE;
 
+    if (options->byTransactions) return report(takeByTransactions(*burst), *options) ? EXIT_SUCCESS : EXIT_FAILURE;
     const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
     const Result result = takeBurst(*burst, hardware);

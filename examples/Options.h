@@ -8,6 +8,7 @@
 // What the user asks of a command: its photos or other words, and where the result goes.
 struct Options {
     bool isHdr = false;
+    bool byTransactions = false;  // as an application in a virtual machine
     bool hasHardware = false;  // the phone's camera hardware takes part
     std::string output;
     std::vector<std::string> photos;

@@ -48,8 +48,9 @@ void onResult(int type, const std::vector<callback_data_t>& results, void*, cons
     g_result.set_value(std::move(result));
 }
 
-Result waitForResult() {
-    auto result = g_result.get_future();
+Result waitForResult() { return waitFor(g_result.get_future()); }
+
+Result waitFor(std::future<Result> result) {
     const char* progress = "Processing";
     do {
         fputs(progress, stdout);

@@ -5,6 +5,7 @@
 #include <pictral/PictralApi.h>
 
 #include <cstdint>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -20,7 +21,8 @@ std::string find(const KV& params, const std::string& key);
 
 // The data callback for one capture.
 void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&);
-Result waitForResult();  // and shows that something goes on
+Result waitForResult();
+Result waitFor(std::future<Result> result);  // and shows that something goes on
 
 // Writes the picture and says where; false with a message when there is none.
 bool report(const Result& result, const Options& options);
