@@ -9,7 +9,7 @@
 namespace jov {
 namespace {
 
-constexpr int kStrip = 512;  // columns at a time
+constexpr int kStrip = 4096;  // columns at a time: memory is read and written in long runs
 
 struct Colours {
     uint8_t red[kStrip], green[kStrip], blue[kStrip];
