@@ -13,6 +13,7 @@ constexpr struct {
 } kCommands[] = {
     {"capture", capture},
     {"blur", blur},
+    {"finish", finish},
 };
 
 }  // namespace

@@ -19,6 +19,8 @@ std::optional<Options> readOptions(const std::vector<std::string>& arguments, co
             options.isHdr = true;
         else if (argument == "--application")
             options.byTransactions = true;
+        else if (argument == "--later")
+            options.isLater = true;
         else if (argument == "--hardware")
             options.hasHardware = true;
         else if (argument.empty() || argument.starts_with("-"))

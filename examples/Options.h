@@ -9,6 +9,7 @@
 struct Options {
     bool isHdr = false;
     bool byTransactions = false;  // as an application in a virtual machine
+    bool isLater = false;  // the burst is only stored
     bool hasHardware = false;  // the phone's camera hardware takes part
     std::string output;
     std::vector<std::string> photos;

@@ -1,5 +1,6 @@
 // Creation, initialisation and teardown, with and without a preview side.
 
+#include "client/EndGoverner.h"
 #include "client/NotingManager.h"
 #include "fixtures/TestAlgos.h"
 #include "standin.h"
@@ -19,12 +20,13 @@ TEST(Create, TakesTheFirstOfItsTwoKeys) {
     const struct {
         KV params;
         const char* version;
+        bool defers = false;
     } cases[] = {
         {{}, "former"},
         {{{"key_vyn_version", "VYNVersion5 "}}, "VYNVersion5 "},
         {{{"vyn_caller", "vistrel"}, {"key_vyn_version", "VYNVersion5"}}, "former"},
         {{{"key_vyn_version", "VYNVersion5"}, {"vyn_caller", "camera_service"}}, "VYNVersion5"},
-        {{{"other", ""}, {"key_vyn_version", "VYNVersion6"}}, "VYNVersion6"},
+        {{{"other", ""}, {"key_vyn_version", "VYNVersion6"}}, "VYNVersion6", true},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(textOf(each.params));
@@ -37,7 +39,8 @@ TEST(Create, TakesTheFirstOfItsTwoKeys) {
         EXPECT_EQ(camVynCreate(nullptr, nullptr, nullptr, 0, {{"key_vyn_version", "VYNVersion3"}}), 0);
         EXPECT_EQ(g_manager, first);
         EXPECT_EQ(camVynDestroyWrapper(nullptr), 0);
-        EXPECT_EQ(g_manager, nullptr);
+        EXPECT_EQ(g_manager != nullptr, each.defers) << "stored captures are processed later";
+        endGoverner();
     }
 }
 
