@@ -93,7 +93,7 @@ TEST_F(CameraService, GetsItsFramesBackWithWhatWasDone) {
     EXPECT_FALSE(early.valid);
 
     EXPECT_EQ(createVYNInstance(nullptr, 0), 1);  // the first one stays
-    initVYN(metadata, {{"vyn_fb_init_enable", "1"}}, {}, 64, 48);
+    initVYN(metadata, {{"vyn_fb_init_enable", "1"}, {"vyn_mimsy_init_enable", "1"}}, {}, 64, 48);
     EXPECT_EQ(capture(photo.get(), 5, {{"avatar_json_info", "NULL"}}), 0);
     Answer answer = nextAnswer();
     EXPECT_EQ(answer.type, 0);
@@ -104,8 +104,12 @@ TEST_F(CameraService, GetsItsFramesBackWithWhatWasDone) {
     EXPECT_THAT(control().calls({"process "}),
                 ElementsAre("process face_info", "process face_beauty", "process mimsy"));
     EXPECT_TRUE(control().calls({"client."}).empty());
+    EXPECT_EQ(preview(frame.get(), 7), 1);
+    answer = nextAnswer();
+    EXPECT_EQ(answer.time, 7);
+    EXPECT_THAT(answer.buffers, ElementsAre(frame.get()));
     uninitVYN();
-    EXPECT_EQ(preview(frame.get(), 7), 2);
+    EXPECT_EQ(preview(frame.get(), 8), 2);
     EXPECT_FALSE(nextAnswer().valid);
 }
 
