@@ -114,6 +114,12 @@ std::optional<Burst> Burst::of(const Options& options) {
     return burst;
 }
 
+bool Burst::isBracket() const {
+    const auto isOther = [](const Photo& photo) { return photo.shot.compensation != 0; };
+    return std::any_of(mPhotos.begin(), mPhotos.end(), isOther) ||
+           std::any_of(mCompensations.begin(), mCompensations.end(), [](int each) { return each != 0; });
+}
+
 PhotoSize Burst::size() const { return mPhotos.empty() ? kSceneSize : sizeOfPhoto(mPhotos.front().path); }
 
 Burst Burst::asAdvised(const KV& advice, float light, int32_t iso) {

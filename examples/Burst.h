@@ -28,7 +28,7 @@ public:
     int count() const;
     const Shot& shot() const { return mShot; }  // of the first frame
     PhotoSize size() const;
-    bool isHdr() const { return mIsHdr; }  // with different exposures
+    bool isBracket() const;  // with different exposures
 
     // One list for every call of a capture. The identity is new for each.
     KV params(int64_t identity) const;

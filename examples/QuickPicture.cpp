@@ -114,7 +114,7 @@ void askForQuickPicture(KV& params, const Burst& burst) {
     const int previewHeight = std::max(2, static_cast<int>(int64_t{kPreviewWidth} * size.height / size.width / 2 * 2));
     const KV wishes = {{"quick_jpeg", "true"},
                        {"quick_jpeg_version", "2"},
-                       {"capture_feature_type", burst.isHdr() ? kGivenFrame : kSharpestFrame},
+                       {"capture_feature_type", burst.isBracket() ? kGivenFrame : kSharpestFrame},
                        {"preview_width", std::to_string(kPreviewWidth)},
                        {"preview_height", std::to_string(previewHeight)},
                        {"crop_width", std::to_string(size.width)},
