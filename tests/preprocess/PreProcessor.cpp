@@ -42,6 +42,9 @@ protected:
         control().on(PROCESS, ALGO_TYPE_KELMAR_SEGMENT, {.run = [](PictralData* data) {
                          auto masks = std::make_unique<SegResultIOFormat>();
                          masks->Portrait.width = static_cast<int32_t>(data->identity);
+                         masks->Portrait.height = 1;
+                         masks->Portrait.luma = static_cast<uint8_t*>(VYN_MALLOC(data->identity));
+                         memset(masks->Portrait.luma, 7, data->identity);
                          data->preProcResult->setNodeResult(PRE_PROC_NODE_SEGMENT, std::move(masks));
                          return 0;
                      }});
@@ -88,7 +91,7 @@ protected:
         for (int i = 0; i < 2000 && !isTrue(); ++i) std::this_thread::sleep_for(10ms);
         return isTrue();
     }
-    static size_t runs() { return control().calls({"process seg"}).size(); }
+    static size_t runs() { return control().calls({"process kelmar_segment"}).size(); }
 
     android::pipeline::ProcPipelineC steps =
         pipelineRecord("segment", {{SUB_ALGO_STEP_KELMAR_SEGMENT, {}}, {SUB_ALGO_STEP_SP_SEGMENT, {}}}, {});
@@ -117,8 +120,8 @@ TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
 
     // The algorithm is there for all captures, and goes with the last one.
     preProcessor.reset();
-    const auto calls = control().calls({"init seg", "uninit seg"});
-    EXPECT_THAT(calls, ElementsAre("init seg", "uninit seg"));
+    const auto calls = control().calls({"init kelmar_segment", "uninit kelmar_segment"});
+    EXPECT_THAT(calls, ElementsAre("init kelmar_segment", "uninit kelmar_segment"));
 }
 
 TEST_F(PreProcessor, KeepsNoResultOfAFailure) {
