@@ -14,6 +14,9 @@
 
 namespace android {
 
+class AlgoPreviewProcessData;
+enum PreviewDump { PREVIEW_DUMP_INPUTS = 3, PREVIEW_DUMP_OUTPUT = 4 };
+
 // Writes images, metadata and parameters below the dump root, for those algorithms that are selected.
 class PICTRAL_API VYNDump : public VYNAlgoError {
 public:
@@ -35,8 +38,12 @@ public:
     static void dumpParam(const char* name, const char* text, const std::string& subdirectory);
     static void saveString2File(const std::string& path, const std::string& text, bool overwrite);
 
-    // The images before ("before") and after ("after") an algorithm call, when it is selected.
-    static void dumpProcess(unsigned algo, const char* stage, PictralData* data, unsigned index);
+    // The images before ("before") and after ("after") an algorithm call, when it is selected. index: its place in its
+    // chain. -1: no algorithm.
+    static int dumpProcess(unsigned algo, const char* stage, PictralData* data, unsigned index);
+    // Those that a preview node takes or gives, when it is selected, or forced.
+    static void dumpPreviewFrame(const AlgoPreviewProcessData* data, const std::string& node, PreviewDump kind,
+                                 bool force, int sequence);
 
     // A capture's initialisation and decisions, written and read back.
     static void dumpInitParam(PictralData* data, VYNCapMode mode);
@@ -59,4 +66,6 @@ public:
 };
 
 }  // namespace android
+using android::PreviewDump;
 using android::VYNDump;
+using enum android::PreviewDump;
