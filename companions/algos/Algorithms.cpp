@@ -7,6 +7,7 @@
 #include "algos/Images.h"
 #include "algos/Merge.h"
 #include "algos/Watermark.h"
+#include "scoring/GrfScores.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
@@ -47,6 +48,17 @@ int baseOf(const PictralData& record, const Slots& slots) {
     for (const int i : slots)
         if (record.vynInputBuff[i].sharpness > record.vynInputBuff[base].sharpness) base = i;
     return base;
+}
+
+// Raw frames are measured when the base frame is chosen.
+void takeScores(PictralData& record) {
+    const auto* scores = reinterpret_cast<const GrfScores*>(record.param<int64_t>("thdr_grf_info", 0));
+    const int masterRole = record.param("master_role", 0);
+    for (int i = 0, input = 0; scores && i < std::min(record.frameNum, android::kMaxInputFrames); ++i) {
+        if (record.vynInputBuff[i].role != masterRole) continue;
+        if (input == std::min(scores->count, android::kScoredFrames)) return;
+        record.vynInputBuff[i].sharpness = scores->sharpness[input++];
+    }
 }
 
 // Only frames of one format and size can become one picture.
@@ -207,6 +219,59 @@ std::vector<Face> facesOf(const PictralData& record, const Plane& luma) {
     return faces;
 }
 
+// Makes the first image as large as the client wants it, out of a part when there is one.
+int scaleTo(PictralData& record, const android::__tag_rect& wanted) {
+    VYNBufferInfo& slot = record.vynInputBuff[0];
+    if (!slot.imageBuffer) return NO_PICTURE;
+    VynBufferDesc desc;
+    camVynBufferDesc(slot.imageBuffer, &desc);
+    const uint32_t width = record.param("output_width", 0u), height = record.param("output_height", 0u);
+    const auto& [left, top, right, bottom] = wanted;
+    const bool isPart = left >= 0 && top >= 0 && right > left && bottom > top;
+    if (width == 0 || height == 0 || (width == desc.width && height == desc.height && !isPart)) return DONE;
+    VYNRECT part{0, 0, desc.width, desc.height};
+    if (isPart)
+        part = {static_cast<uint32_t>(left), static_cast<uint32_t>(top), static_cast<uint32_t>(right - left),
+                static_cast<uint32_t>(bottom - top)};
+
+    BufferRef scaled = newImageLike(slot.imageBuffer, width, height);
+    {
+        PlaneLock in(slot.imageBuffer, kLockRead), out(scaled.get(), kLockReadWrite);
+        if (!in) return NO_PICTURE;
+        if (!out) return NO_MEMORY;
+        if (android::VYNFormatConverter::scale(in.planes, out.planes, &part, false) != 0) return NO_PICTURE;
+    }
+    if (isPart && record.pLocalHDRInfo) {
+        const float wide = desc.width, high = desc.height;
+        record.pLocalHDRInfo->cropMaps(left / wide, top / high, right / wide, bottom / high);
+    }
+    replaceImage(slot, std::move(scaled));
+    return DONE;
+}
+
+// What the picture will show of a raw frame: the library counts it in the sensor's pixels, of which the frame may have
+// put several together.
+android::__tag_rect shownPart(const PictralData& record) {
+    constexpr int kArrayWidth = 14;  // place in the tag
+    VynBufferDesc desc;
+    camVynBufferDesc(record.vynInputBuff[0].imageBuffer, &desc);
+    const int width = static_cast<int>(desc.width), height = static_cast<int>(desc.height);
+    const android::__tag_rect& shown = record.cropRect;
+    if (width == 0 || height == 0) return {};
+    int32_t tag[16];
+    const bool isKnown = record.pVendorTAG &&
+                         VYNMetadata::getRecord(record.logicMetadata[0], *record.pVendorTAG,
+                                                "com.qti.cropregions.crop_regions", tag, sizeof(tag)) == sizeof(tag) &&
+                         tag[kArrayWidth] >= width;
+    const float each = isKnown ? static_cast<float>(tag[kArrayWidth]) / width
+                               : std::max({1.f, std::ceil(static_cast<float>(shown.right) / width),
+                                           std::ceil(static_cast<float>(shown.bottom) / height)});
+    const auto place = [each](int32_t value, int end) {
+        return std::clamp(static_cast<int>(value / each) & ~1, 0, end);
+    };
+    return {place(shown.left, width), place(shown.top, height), place(shown.right, width), place(shown.bottom, height)};
+}
+
 template <class F>
 int inPlace(PictralData* record, F filter) {
     if (!record || !record->vynInputBuff[0].imageBuffer) return NO_PICTURE;
@@ -229,6 +294,7 @@ int fuseExposures(PictralData* record) {
 int fuseRawExposures(PictralData* record) {
     if (!record) return NO_PICTURE;
     return guarded(__func__, [record] {
+        takeScores(*record);
         for (const int i : framesOf(*record))
             if (const int status = develop(*record, i); status != DONE) return status;
         return fuseAll(*record);
@@ -255,39 +321,22 @@ int developRaw(PictralData* record) {
     return record ? guarded(__func__, [record] { return develop(*record, 0); }) : NO_PICTURE;
 }
 
+int developQuick(PictralData* record) {
+    if (!record) return NO_PICTURE;
+    return guarded(__func__, [record] {
+        const AHardwareBuffer* const raw = record->vynInputBuff[0].imageBuffer;
+        const int status = develop(*record, 0);
+        const bool isDeveloped = record->vynInputBuff[0].imageBuffer != raw;
+        return status == DONE && isDeveloped ? scaleTo(*record, shownPart(*record)) : status;
+    });
+}
+
 int drawWatermark(PictralData* record) {
     return record ? guarded(__func__, [record] { return draw(*record); }) : NO_PICTURE;
 }
 
 // To the size that the client asked for, out of the part that the library chose.
-int scalePicture(PictralData* record) {
-    if (!record || !record->vynInputBuff[0].imageBuffer) return NO_PICTURE;
-    VYNBufferInfo& slot = record->vynInputBuff[0];
-    VynBufferDesc desc;
-    camVynBufferDesc(slot.imageBuffer, &desc);
-    const uint32_t width = record->param("output_width", 0u), height = record->param("output_height", 0u);
-    const auto& [left, top, right, bottom] = record->upscaleRect;
-    const bool isPart = left >= 0 && top >= 0 && right > left && bottom > top;
-    if (width == 0 || height == 0 || (width == desc.width && height == desc.height && !isPart)) return DONE;
-    VYNRECT part{0, 0, desc.width, desc.height};
-    if (isPart)
-        part = {static_cast<uint32_t>(left), static_cast<uint32_t>(top), static_cast<uint32_t>(right - left),
-                static_cast<uint32_t>(bottom - top)};
-
-    BufferRef scaled = newImageLike(slot.imageBuffer, width, height);
-    {
-        PlaneLock in(slot.imageBuffer, kLockRead), out(scaled.get(), kLockReadWrite);
-        if (!in) return NO_PICTURE;
-        if (!out) return NO_MEMORY;
-        if (android::VYNFormatConverter::scale(in.planes, out.planes, &part, false) != 0) return NO_PICTURE;
-    }
-    if (isPart && record->pLocalHDRInfo) {
-        const float wide = desc.width, high = desc.height;
-        record->pLocalHDRInfo->cropMaps(left / wide, top / high, right / wide, bottom / high);
-    }
-    replaceImage(slot, std::move(scaled));
-    return DONE;
-}
+int scalePicture(PictralData* record) { return record ? scaleTo(*record, record->upscaleRect) : NO_PICTURE; }
 
 int stopMerge(PictralData* record) {
     if (record) stoppedCaptures().set(record->identity, record->param("algo_cancel_status", false));

@@ -15,6 +15,7 @@ int denoisePicture(PictralData* record);
 int sharpenPicture(PictralData* record);
 int beautifyFaces(PictralData* record);
 int developRaw(PictralData* record);
+int developQuick(PictralData* record);  // only what the picture will show, in the size of the quick picture
 int drawWatermark(PictralData* record);
 int scalePicture(PictralData* record);
 

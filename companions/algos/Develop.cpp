@@ -3,6 +3,7 @@
 #include "algos/Algorithms.h"
 #include "algos/Images.h"
 
+#include <pictral/VYNCropUtils.h>
 #include <pictral/VYNFormatConverter.h>
 #include <pictral/VYNMetadata.h>
 
@@ -160,6 +161,28 @@ void Developer::develop(int pair, const Picture& out) const {
     }
 }
 
+// A sensor with groups of four pixels of a colour delivers them as they lie unless somebody has put them in order or
+// together.
+bool isMosaicOfFours(PictralData& record) {
+    return android::VYNCropUtils::isNeedQuadToBinning(&record) && !record.param("raw_remosaic_done", false);
+}
+
+// Others still read the frame, so its pixels change places in a copy.
+BufferRef reordered(AHardwareBuffer* mosaic) {
+    BufferRef result = newImageLike(mosaic);
+    const PlaneLock from(mosaic, kLockRead), to(result.get(), kLockReadWrite);
+    if (!from || !to) return nullptr;
+    const VynBufferPlane &in = from.planes.planes[0], &out = to.planes.planes[0];
+    const int width = static_cast<int>(from.planes.width), height = static_cast<int>(from.planes.height);
+    for (int y = 0; y < height; ++y)
+        std::copy_n(in.data + static_cast<size_t>(y) * in.rowStride, 2 * width,
+                    out.data + static_cast<size_t>(y) * out.rowStride);
+    auto* const pixels = reinterpret_cast<uint16_t*>(out.data);
+    const int stride = static_cast<int>(out.rowStride / 2);
+    android::VYNFormatConverter::remosaic(pixels, pixels, width, height, stride, width, height, stride);
+    return result;
+}
+
 // The library writes the file after the picture has been encoded.
 void keepForFile(PictralData& record, BufferRef mosaic, const VynBufferPlanes& planes) {
     auto* raw = VYN_NEW(RawImage);
@@ -186,6 +209,7 @@ int develop(PictralData& record, int frame) {
     if (desc.format == kRaw10)
         mosaic.reset(static_cast<AHardwareBuffer*>(
             android::VYNFormatConverter::unpackOneImage(mosaic.release(), true, desc.width, desc.height)));
+    if (isMosaicOfFours(record)) mosaic = reordered(mosaic.get());
     BufferRef picture = newImageLike(slot.imageBuffer, 0, 0, kNv21);
     VynBufferPlanes planes;
     {

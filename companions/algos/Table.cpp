@@ -64,11 +64,11 @@ constexpr Algorithm merging(SubAlgoType sub, int (*process)(PictralData*)) {
 
 // Also works on the quick picture that the client gets ahead of the result, and on that of a deferred capture.
 template <AlgoType TYPE>
-constexpr Algorithm quick(SubAlgoType sub, int (*process)(PictralData*)) {
+constexpr Algorithm quick(SubAlgoType sub, int (*process)(PictralData*), int (*processQuick)(PictralData*)) {
     Algorithm algorithm = filter<TYPE>(sub, process);
     algorithm.words.refInit = Life<TYPE>::init;
     algorithm.words.refUninit = Life<TYPE>::uninit;
-    algorithm.words.refProcess = process;
+    algorithm.words.refProcess = processQuick;
     return algorithm;
 }
 
@@ -83,12 +83,12 @@ constexpr Algorithm kAlgorithms[] = {
     merging<android::ALGO_TYPE_HDR>(android::SUB_ALGO_HDR, fuseExposures),
     merging<android::ALGO_TYPE_TURBO_HDR>(android::SUB_ALGO_TURBO_HDR, fuseRawExposures),
     merging<android::ALGO_TYPE_HYBRIDRAW>(android::SUB_ALGO_STEP_HYBRIDRAW, fuseRawExposures),
-    early(quick<android::ALGO_TYPE_RAW2YUV>(android::SUB_ALGO_RAW2YUV, developRaw)),
+    early(quick<android::ALGO_TYPE_RAW2YUV>(android::SUB_ALGO_RAW2YUV, developRaw, developQuick)),
     filter<android::ALGO_TYPE_LPNR>(android::SUB_ALGO_STEP_LPNR, denoisePicture),
     filter<android::ALGO_TYPE_AI_DEBLUR>(android::SUB_ALGO_AI_DEBLUR, sharpenPicture),
     filter<android::ALGO_TYPE_FACE_BEAUTY>(android::SUB_ALGO_FACE_BEAUTY, beautifyFaces),
-    quick<android::ALGO_TYPE_UPSCALE>(android::SUB_ALGO_UPSCALE, scalePicture),
-    quick<android::ALGO_TYPE_WATERMARK>(android::SUB_ALGO_WATERMARK, drawWatermark),
+    quick<android::ALGO_TYPE_UPSCALE>(android::SUB_ALGO_UPSCALE, scalePicture, scalePicture),
+    quick<android::ALGO_TYPE_WATERMARK>(android::SUB_ALGO_WATERMARK, drawWatermark, drawWatermark),
 };
 
 }  // namespace

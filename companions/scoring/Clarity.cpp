@@ -19,13 +19,13 @@ Samples luma(const ClarityFrames& frames, int i) {
 }
 
 // A raw frame in one of the platform's formats; what is no packed one has a word for each sample.
-Samples mosaic(const ClarityFrames& frames, int i) {
+Samples mosaic(const ClarityFrames& frames, int i, int step) {
     constexpr int kRaw10 = 37, kRaw12 = 38;
     Samples samples = luma(frames, i);
     samples.kind = frames.format == kRaw10   ? Samples::PACKED_10
                    : frames.format == kRaw12 ? Samples::PACKED_12
                                              : Samples::WORDS;
-    samples.step = 2;
+    samples.step = step;
     return samples;
 }
 
@@ -48,23 +48,27 @@ int multi_img_clarity_evaluation_v2(ClarityFrames* frames, std::vector<android::
         Area area = whole(*frames);
         if (crops && i < static_cast<int>(crops->size()) && (*crops)[i].width > 0 && (*crops)[i].height > 0)
             area = {(*crops)[i].left, (*crops)[i].top, (*crops)[i].width, (*crops)[i].height};
-        const Score score = scoreOf(mosaic(*frames, i), area);
+        constexpr int kAnyMosaic = 4;  // nobody says here which kind it is
+        const Score score = scoreOf(mosaic(*frames, i, kAnyMosaic), area);
         out->sharpness[i] = score.sharpness;
         out->brightness[i] = score.brightness;
     }
     return 0;
 }
 
+#ifndef OLDER_ENTRIES_ONLY
 int multi_img_clarity_evaluation_pickframe(ClarityFrames* frames, HrPickInput* input, HrPickOutput* out) {
     const int count = countOf(frames);
     if (count == 0 || !input || !out) return -1;
     *out = {};
-    out->baseIndex = -1;
+    std::vector<int> evs;
     for (int i = 0; i < count; ++i) {
-        out->sharpness[i] = scoreOf(mosaic(*frames, i), whole(*frames)).sharpness;
-        const int ev = input->metadata[i] ? input->metadata[i]->frame.ev : 0;
-        if (ev == 0 && (out->baseIndex < 0 || out->sharpness[i] > out->sharpness[out->baseIndex])) out->baseIndex = i;
+        const HybridRawMetadata* const record = input->metadata[i];
+        const bool isQuad = record && isMosaicOfFours(record->frame.rawType);
+        out->sharpness[i] = scoreOf(mosaic(*frames, i, isQuad ? 4 : 2), whole(*frames)).sharpness;
+        evs.push_back(record ? record->frame.ev : 0);
     }
-    out->baseIndex = std::max(out->baseIndex, 0);
+    out->baseIndex = rank(out->sharpness, evs).best;
     return 0;
 }
+#endif

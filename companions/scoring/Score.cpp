@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <utility>
 
 namespace {
 
@@ -60,4 +61,19 @@ Score scoreOf(const Samples& samples, Area area) {
             return measure(samples, area, [](const uint8_t* row, int x) -> int { return row[x / 2 * 3 + x % 2]; });
     }
     return {};
+}
+
+Ranking rank(const float* sharpness, const std::vector<int>& evs) {
+    const int count = static_cast<int>(evs.size());
+    const bool hasUsual = std::find(evs.begin(), evs.end(), 0) != evs.end();
+    std::vector<int> usual;
+    for (int i = 0; i < count; ++i)
+        if (evs[i] == 0 || !hasUsual) usual.push_back(i);
+    Ranking ranking;
+    if (usual.empty()) return ranking;
+    ranking.best =
+        *std::max_element(usual.begin(), usual.end(), [&](int a, int b) { return sharpness[a] < sharpness[b]; });
+    std::erase_if(usual, [&](int i) { return sharpness[i] >= sharpness[ranking.best] / 4; });
+    ranking.useless = std::move(usual);
+    return ranking;
 }

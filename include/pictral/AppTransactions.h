@@ -1,7 +1,8 @@
 #pragma once
 
-// The door for an application that runs in a virtual machine: it sends its commands as transactions and gets its results
-// as transactions of the library. Each is a pair of maps from names to texts; a name ends with the type of its value.
+// The door for an application that runs in a virtual machine: it sends its commands as transactions and gets its
+// results as transactions of the library. Each is a pair of maps from names to texts; a name ends with the type of its
+// value.
 
 #include <pictral/AppRequests.h>
 

@@ -5,6 +5,7 @@
 #include "base/VYNUtils.h"
 #include "capture/AlgoUnitStatusMgr.h"
 #include "manager/VYNManagerBase.h"
+#include "model/InputSlots.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 #include "reference/select/VYNRefFrameSelector.h"
 
@@ -31,8 +32,6 @@ const VYNVendorTagMap& vendorTags(const PictralData& data) {
     static const VYNVendorTagMap none;
     return data.pVendorTAG ? *data.pVendorTAG : none;
 }
-
-int inputCount(const PictralData& data) { return std::clamp(data.frameNum, 0, kMaxInputFrames); }
 
 // ---- the end of an algorithm's own pre-processing
 
@@ -76,35 +75,6 @@ private:
     std::mutex mMutex;  // over mEnds
     std::map<PictralData*, End> mEnds;
 };
-
-// ---- input slots
-
-struct Slot {
-    VYNBufferInfo frame;
-    camera_metadata *logic, *physic;
-};
-
-Slot takeSlot(const PictralData& data, int i) {
-    return {data.vynInputBuff[i], data.logicMetadata[i], data.physicMetadata[i]};
-}
-
-void putSlot(PictralData& data, int i, const Slot& slot) {
-    data.vynInputBuff[i] = slot.frame;
-    data.logicMetadata[i] = slot.logic;
-    data.physicMetadata[i] = slot.physic;
-}
-
-void logSlots(const PictralData& data, const char* when) {
-    if (!vynlog::enabled(VYN_LOG_INFO, vynlog::BLOCK)) return;
-    for (int i = 0; i < inputCount(data); ++i) {
-        const VYNBufferInfo& slot = data.vynInputBuff[i];
-        VynBufferDesc desc;
-        camVynBufferDesc(slot.imageBuffer, &desc);
-        VYN_LOGI(BLOCK, "[%s] %d/%d, frameId: %lld, timestamp: %lld, role %d, format: %d, wxh: %dx%d, stride: %d", when,
-                 i, data.frameNum, static_cast<long long>(slot.frameId), static_cast<long long>(slot.timestamp),
-                 slot.role, desc.format, desc.width, desc.height, desc.rowStride);
-    }
-}
 
 }  // namespace
 
@@ -341,24 +311,24 @@ void AlgoInterface::adjustInputSeq(PictralData* data) {
     if (!data) return;
     const int masterRole = data->param("master_role", 0);
     VYN_LOGI(LOGIC, "masterRole : %d ", masterRole);
-    logSlots(*data, "before");
-    std::vector<Slot> slots;
+    logSlots(*data, "before", data->frameNum);
+    std::vector<InputSlot> slots;
     for (int i = 0; i < inputCount(*data); ++i) slots.push_back(takeSlot(*data, i));
     const auto others = std::stable_partition(slots.begin(), slots.end(),
-                                              [&](const Slot& slot) { return slot.frame.role == masterRole; });
+                                              [&](const InputSlot& slot) { return slot.frame.role == masterRole; });
     for (size_t i = 0; i < slots.size(); ++i) putSlot(*data, static_cast<int>(i), slots[i]);
     const int masters = static_cast<int>(others - slots.begin());
     quickSortFrameId(data, 0, masters - 1);
     quickSortFrameId(data, masters, static_cast<int>(slots.size()) - 1);
-    logSlots(*data, "after");
+    logSlots(*data, "after", data->frameNum);
 }
 
 void AlgoInterface::quickSortFrameId(PictralData* data, int low, int high) {
     if (!data || low < 0 || high >= kMaxInputFrames || low >= high) return;
-    std::vector<Slot> slots;
+    std::vector<InputSlot> slots;
     for (int i = low; i <= high; ++i) slots.push_back(takeSlot(*data, i));
     std::sort(slots.begin(), slots.end(),
-              [](const Slot& a, const Slot& b) { return a.frame.frameId < b.frame.frameId; });
+              [](const InputSlot& a, const InputSlot& b) { return a.frame.frameId < b.frame.frameId; });
     for (int i = low; i <= high; ++i) putSlot(*data, i, slots[i - low]);
 }
 
@@ -370,10 +340,10 @@ namespace {
 // capture of its own; the others are released.
 PictralData* takeOut3ASyncFrames(PictralData& data, long long timestamp) {
     PictralData* single = nullptr;
-    std::vector<Slot> others;
+    std::vector<InputSlot> others;
     int base = data.param("ref_frame_index", -1), meta = data.metaIndex;
     for (int i = 0; i < kMaxInputFrames; ++i) {
-        const Slot slot = takeSlot(data, i);
+        const InputSlot slot = takeSlot(data, i);
         if (slot.frame.role != kRole3ASync) {
             others.push_back(slot);
             continue;

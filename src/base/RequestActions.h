@@ -27,7 +27,8 @@ void deleteGlobalRef(const AppEnvironment& env, int64_t reference);  // nothing 
 bool sendTransaction(int code, TransactMap& request, TransactMap& reply);
 
 // Parameter lists travel as keys and values in turn.
-int parseStrParams(const std::vector<std::string>& flat, KV& params);  // appends; entries in params then, 0 for an odd list
+int parseStrParams(const std::vector<std::string>& flat,
+                   KV& params);  // appends; entries in params then, 0 for an odd list
 void convertKVToVector(const KV& params, std::vector<std::string>& flat);  // appends
 
 }  // namespace android

@@ -14,7 +14,8 @@ int masterPipelineOf(camera_metadata* logicMetadata, const VYNVendorTagMap& vend
 // The role of the camera that leads the capture.
 int masterRoleOf(const PictralData& record, int masterPipeline);
 
-// On one of the platforms a frame's tuning data come inside its metadata: in a new buffer, which the caller owns, or null.
+// On one of the platforms a frame's tuning data come inside its metadata: in a new buffer, which the caller owns, or
+// null.
 AHardwareBuffer* ispTuningOf(camera_metadata* physicMetadata, camera_metadata* logicMetadata,
                              const VYNVendorTagMap& vendorTags, uint32_t format);
 

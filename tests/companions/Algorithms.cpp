@@ -15,6 +15,7 @@
 #include <cstring>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -281,26 +282,33 @@ TEST(Algorithms, FacesLoseTheirSpotsAndKeepTheirOutlines) {
     EXPECT_NEAR(edgeOf(Pixels(image)).width, edge.width, 0.3f);
 }
 
-TEST(Algorithms, RawImagesAreDeveloped) {
-    // Grey as a camera sees it, in steps; the last field is red.
-    const auto mosaic = [](int x, int y) {
+// Grey as a camera sees it, in steps; the last field is red. Each colour has `each` x `each` pixels.
+AHardwareBuffer* drawRaw(int each = 1) {
+    const auto mosaic = [each](int x, int y) {
         const float light = 64 + 100.f * (x / 64 + 1);
-        if (x >= 192) return y % 2 == 0 && x % 2 == 0 ? 400 : 80;
-        const bool isRed = y % 2 == 0 && x % 2 == 0, isBlue = y % 2 == 1 && x % 2 == 1;
+        const bool isRight = x / each % 2, isLower = y / each % 2;
+        if (x >= 192) return isRight || isLower ? 80 : 400;
+        const bool isRed = !isRight && !isLower, isBlue = isRight && isLower;
         return static_cast<int>(isRed ? 64 + (light - 64) / 2 : isBlue ? 64 + (light - 64) / 1.8f : light);
     };
-    for (const bool wantsFile : {false, true}) {
-        AHardwareBuffer* const raw = newImage(kRaw16, 256, 64);
-        {
-            const PlaneLock lock(raw, kLockReadWrite);
-            for (int y = 0; y < 64; ++y)
-                for (int x = 0; x < 256; ++x)
-                    reinterpret_cast<uint16_t*>(lock.planes.planes[0].data + y * lock.planes.planes[0].rowStride)[x] =
-                        mosaic(x, y);
-        }
+    AHardwareBuffer* const raw = newImage(kRaw16, 256, 64);
+    const PlaneLock lock(raw, kLockReadWrite);
+    for (int y = 0; y < 64; ++y)
+        for (int x = 0; x < 256; ++x)
+            reinterpret_cast<uint16_t*>(lock.planes.planes[0].data + y * lock.planes.planes[0].rowStride)[x] =
+                mosaic(x, y);
+    return raw;
+}
+
+TEST(Algorithms, RawImagesAreDeveloped) {
+    const struct { bool wantsFile, isMosaicOfFours; } cases[] = {{false, false}, {true, false}, {false, true}};
+    for (const auto& [wantsFile, isMosaicOfFours] : cases) {
+        SCOPED_TRACE(testing::Message() << wantsFile << isMosaicOfFours);
+        AHardwareBuffer* const raw = drawRaw(isMosaicOfFours ? 2 : 1);
         auto record = recordOf({raw});
         record->pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
         if (wantsFile) record->pParamsHolder->set("dng_fd", 5);
+        if (isMosaicOfFours) record->pParamsHolder->set("capture_feature_type", 56);
         ASSERT_EQ(words(ALGO_TYPE_RAW2YUV).process(record.get()), 0);
         EXPECT_EQ(record->rawImage ? record->rawImage->buffer : nullptr, wantsFile ? raw : nullptr);
 
@@ -318,6 +326,24 @@ TEST(Algorithms, RawImagesAreDeveloped) {
     AHardwareBuffer* const image = picture->vynInputBuff[0].imageBuffer;
     EXPECT_EQ(words(ALGO_TYPE_PRE_RAW2YUV).process(picture.get()), 0);
     EXPECT_EQ(picture->vynInputBuff[0].imageBuffer, image);
+}
+
+TEST(Algorithms, QuickPicturesShowThePartThatIsWanted) {
+    const standin::Phone phone;
+    phone.library("/odm/lib64/libquillyuv.so", COMPANIONS_DIR "/libquillyuv.so");
+    auto record = recordOf({drawRaw()});
+    record->pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
+    record->pParamsHolder->set("output_width", 32);
+    record->pParamsHolder->set("output_height", 16);
+    // Counted in pixels of a sensor with twice as many.
+    static_cast<android::__tag_rect&>(record->cropRect) = {2 * 128, 0, 2 * 256, 2 * 64};
+    ASSERT_EQ(words(ALGO_TYPE_RAW2YUV).refProcess(record.get()), 0);
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    VynBufferDesc desc;
+    camVynBufferDesc(record->vynInputBuff[0].imageBuffer, &desc);
+    EXPECT_EQ(std::pair(desc.width, desc.height), std::pair(32u, 16u));
+    EXPECT_NEAR(picture.chroma(0, 4, 4), 128, 3) << "the third field";
+    EXPECT_GT(picture.chroma(0, 12, 4), 180) << "and the red one";
 }
 
 // Stripes in the dark and in the light, which the usual exposure shows white.

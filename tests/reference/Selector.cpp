@@ -1,6 +1,6 @@
 // Which frame of a burst becomes the base, and what the quick result gets of it.
 
-#include "reference/select/VYNRefFrameSelector.h"
+#include "reference/SelectorTest.h"
 
 #include "base/VYNCaptureUtils.h"
 
@@ -23,104 +23,7 @@
 
 namespace {
 
-constexpr uint32_t kNv21 = 17, kYuv420 = 35, kP010 = 54;
-constexpr uint32_t kAnchorTag = 0x80000001, kReferenceTag = 0x80000002, kSensorTag = 0x80000003;
-
-// The same bars with hard or with soft edges. 10-bit samples stand in the high bits, or in the low ones.
-AHardwareBuffer* picture(bool isSharp, uint32_t format = kNv21, uint32_t width = 320, uint32_t height = 240,
-                         bool isLow = false) {
-    AHardwareBuffer* buffer = nullptr;
-    EXPECT_EQ(VYNMemTrace::HardwareBuff::allocate(width, height, format, &buffer, 0x20003, "test", 1), 0);
-    const PlaneLock lock(buffer, kLockReadWrite);
-    const VynBufferPlane& luma = lock.planes.planes[0];
-    const bool isWide = format == kP010;
-    for (uint32_t y = 0; y < height; ++y)
-        for (uint32_t x = 0; x < width; ++x) {
-            const int ramp = std::abs(static_cast<int>(x % 32) - 16);  // 16 down to 0 and up again
-            const int value = isSharp ? (ramp > 8 ? 200 : 40) : 40 + ramp * 10;
-            uint8_t* row = luma.data + y * luma.rowStride;
-            if (isWide)
-                reinterpret_cast<uint16_t*>(row)[x] = static_cast<uint16_t>(value << (isLow ? 2 : 8));
-            else
-                row[x] = static_cast<uint8_t>(value);
-        }
-    return buffer;
-}
-
-class Selector : public testing::Test {
-protected:
-    Selector() {
-        phone.library("/odm/lib64/libquillclarity.so", COMPANIONS_DIR "/libquillclarity.so");
-        phone.library("/odm/lib64/libquillyuv.so", COMPANIONS_DIR "/libquillyuv.so");
-        standin::tagTypes({{kAnchorTag, TYPE_FLOAT}, {kReferenceTag, TYPE_INT64}, {kSensorTag, TYPE_INT64}});
-        newBurst();
-    }
-    ~Selector() override {
-        VYNRefFrameSelector::clearBuffer(nullptr);
-        burst.reset();
-        releaseReferences();
-        EXPECT_EQ(standin::liveBuffers(), 0u);
-    }
-
-    void newBurst() {
-        burst = std::make_unique<PictralData>();
-        burst->pParamsHolder = VYN_NEW(VYNParamsHolderImpl);
-        burst->pVendorTAG = &tags;
-        burst->metaIndex = 1;
-    }
-    int add(AHardwareBuffer* image, int role = 0) {
-        VYNBufferInfo& slot = burst->vynInputBuff[burst->frameNum];
-        slot.imageBuffer = image;
-        slot.role = role;
-        slot.timestamp = 100 * (burst->frameNum + 1);
-        return burst->frameNum++;
-    }
-    void addBlurred(int count) {
-        for (int i = 0; i < count; ++i) add(picture(false));
-    }
-    template <class T>
-    void tag(int frame, uint32_t id, T value) {
-        camera_metadata*& metadata = burst->logicMetadata[frame];
-        if (!metadata) {
-            camera_metadata* made = allocate_camera_metadata(4, 64);
-            metadata = VYNMetadata::copyMetadata(made);
-            free_camera_metadata(made);
-        }
-        EXPECT_EQ(VYNMetadata::setMetadata(metadata, id, &value, 1), 0);
-    }
-    template <class T>
-    void set(const char* key, T value) {
-        burst->pParamsHolder->set(key, value);
-    }
-    void releaseReferences() {
-        for (const VYNBufferInfo& frame : references) {
-            VYN_BUFFER_RELEASE(frame.imageBuffer);
-            VYN_BUFFER_RELEASE(frame.tdataBuffer);
-        }
-        for (auto* list : {&logic, &physic}) {
-            for (void* metadata : *list) VYN_FREE(metadata);
-            list->clear();
-        }
-        references.clear();
-    }
-    int choose() {
-        releaseReferences();
-        return VYNRefFrameSelector().getReference(burst.get(), references, logic, physic, nullptr);
-    }
-    std::vector<float> scores() const {
-        std::vector<float> values(kMaxInputFrames);
-        values.resize(burst->pParamsHolder->getArray("sharpness_value", values.data(), kMaxInputFrames));
-        return values;
-    }
-
-    standin::Phone phone;
-    std::map<std::string, uint32_t> tags{{"com.qti.node.anchorpick.Sharpness", kAnchorTag},
-                                         {"com.kelmar.ref.frame.timestamp", kReferenceTag},
-                                         {"com.kelmar.sensor.timestamp", kSensorTag}};
-    std::unique_ptr<PictralData> burst;
-    std::vector<VYNBufferInfo> references;
-    std::vector<void*> logic, physic;
-};
+using Selector = SelectorTest;
 
 TEST_F(Selector, OneSharpFrameInABlurredBurstBecomesTheBase) {
     for (const uint32_t format : {kNv21, kYuv420}) {
@@ -297,13 +200,16 @@ TEST_F(Selector, RawFramesAreScoredByOneColour) {
     ClarityLibrary entries;
     entries.open();
     ASSERT_TRUE(entries.pClarityEvaluateRawCrop && entries.pClarityEvaluateRawPickFrame);
-    for (const int format : {kRaw16, kRaw10}) {
+    const struct {
+        int format, each;  // pixels of a colour side by side
+    } mosaics[] = {{kRaw16, 1}, {kRaw10, 1}, {kRaw16, 2}};
+    for (const auto& [format, each] : mosaics) {
         std::vector<std::vector<uint8_t>> images(4, std::vector<uint8_t>(kStride * kHeight));
         std::vector<void*> planes;
         for (int i = 0; i < 4; ++i) {
             for (int y = 0; y < kHeight; ++y)
                 for (int x = 0; x < kWidth; ++x) {
-                    const int colour = (x % 2 + y % 2) * 40 + 20;
+                    const int colour = (x / each % 2 + y / each % 2) * 40 + 20;
                     const int edge = i == kSharp || i == 3 ? x / 8 % 2 * 100 : x;  // the last one is as sharp
                     uint8_t* row = &images[i][y * kStride];
                     row[format == kRaw10 ? x / 4 * 5 + x % 4 : 2 * x] = static_cast<uint8_t>(colour + edge);
@@ -322,12 +228,13 @@ TEST_F(Selector, RawFramesAreScoredByOneColour) {
 
         HybridRawMetadata even{}, darker{};
         darker.frame.ev = -6;
+        even.frame.rawType = darker.frame.rawType = each == 2 ? 31 : 11;
         HrPickInput input{};
         for (int i = 0; i < 4; ++i) input.metadata[i] = i == 3 ? &darker : &even;
         HrPickOutput picked{};
         EXPECT_EQ(entries.pClarityEvaluateRawPickFrame(&frames, &input, &picked), 0);
         EXPECT_EQ(picked.baseIndex, kSharp);
-        EXPECT_EQ(picked.sharpness[3], sharpness[3]);
+        EXPECT_GT(picked.sharpness[3], 0.1f);
         EXPECT_EQ(picked.uselessCount, 0);
         EXPECT_LT(picked.sharpness[0], 0.01f);
     }

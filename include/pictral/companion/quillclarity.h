@@ -56,6 +56,8 @@ static_assert(sizeof(HybridRawFrame) == 300 && offsetof(HybridRawFrame, inputMod
               offsetof(HybridRawFrame, sensorGain) == 128 && offsetof(HybridRawFrame, faces) == 196 &&
               offsetof(HybridRawFrame, sourceCrop) == 284);
 
+constexpr bool isMosaicOfFours(int rawType) { return rawType >= 31 && rawType <= 38; }
+
 struct HybridRawMetadata {
     HybridRawFrame frame;
     uint8_t r0[42056];
@@ -100,5 +102,6 @@ using android::HrPickInput;
 using android::HrPickOutput;
 using android::HybridRawFrame;
 using android::HybridRawMetadata;
+using android::isMosaicOfFours;
 using android::kScoredFrames;
 using android::RectBase;

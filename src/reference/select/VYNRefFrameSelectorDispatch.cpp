@@ -5,6 +5,7 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatformClients.h"
+#include "model/InputSlots.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -43,8 +44,6 @@ private:
     }
     bool mIsSet;
 };
-
-int frameCount(const PictralData& data) { return std::clamp(data.frameNum, 0, kMaxInputFrames); }
 
 bool isScaledOnly(PictralData* data, int featureType) {
     const int scene = data->param("capture_scene", 0);
@@ -147,7 +146,7 @@ private:
 
 void collectFrames(PictralData& data, int featureType, Comparison& out) {
     Candidates candidates(data, featureType);
-    for (int i = 0; i < frameCount(data); ++i)
+    for (int i = 0; i < inputCount(data); ++i)
         if (candidates.takes(i) && !out.add(data.vynInputBuff[i].imageBuffer, i))
             VYN_LOGE(LOGIC, "%s, unsupported format: %d", frameText(data, i).c_str(), formatOf(data, i));
 }
@@ -155,7 +154,7 @@ void collectFrames(PictralData& data, int featureType, Comparison& out) {
 // Frames of a parallel capture were measured when they came.
 void collectScores(PictralData& data, int featureType, float* out) {
     Candidates candidates(data, featureType);
-    for (int i = 0; i < frameCount(data); ++i) {
+    for (int i = 0; i < inputCount(data); ++i) {
         if (!candidates.takes(i)) continue;
         const uint32_t format = formatOf(data, i);
         if (format == kNv21 || format == kNv12)
@@ -257,7 +256,7 @@ int VYNRefFrameSelector::selectByAnchorPick(PictralData* data, References& out) 
     if (count == 0) count = 6;
     int index = data->metaIndex;
     float best = 0;
-    for (int i = 0; i < std::min(count, frameCount(*data)); ++i) {
+    for (int i = 0; i < std::min(count, inputCount(*data)); ++i) {
         float sharpness = 0;
         if (VYNMetadata::getRecord(data->logicMetadata[i], vendorTags(data->pVendorTAG),
                                    "com.qti.node.anchorpick.Sharpness", &sharpness,
@@ -282,7 +281,7 @@ int VYNRefFrameSelector::selectByAnchorPick(PictralData* data, References& out) 
 // A frame that names another one as its reference tells that none of these is the base.
 int VYNRefFrameSelector::selectByTimestamp(PictralData* data, References& out) {
     const int index = data->metaIndex;
-    const bool isFrame = index >= 0 && index < frameCount(*data);
+    const bool isFrame = index >= 0 && index < inputCount(*data);
     const auto timestamp =
         VYNMetadata::getValue<int64_t>(isFrame ? data->logicMetadata[index] : nullptr, vendorTags(data->pVendorTAG),
                                        "com.kelmar.ref.frame.timestamp", 0);
@@ -306,12 +305,12 @@ int VYNRefFrameSelector::selectBySharpness(PictralData* data, int featureType, R
 
     int first = 0, end = comparison.size();
     if (featureType == FEATURE_TYPE_ZOOMHDR) {
-        end = std::clamp(data->param("capture_mfnr_num", 0), 0, frameCount(*data));
+        end = std::clamp(data->param("capture_mfnr_num", 0), 0, inputCount(*data));
         first = end / 2;
     }
     std::copy(comparison.sharpness + first, comparison.sharpness + end, scores + first);
     const int index = comparison.sharpest(*data, first, end);
-    data->pParamsHolder->setArray("sharpness_value", scores, frameCount(*data));
+    data->pParamsHolder->setArray("sharpness_value", scores, inputCount(*data));
     if (featureType == FEATURE_TYPE_SWMF) scaleReference(data, index, out);
     return index;
 }

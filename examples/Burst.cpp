@@ -1,0 +1,167 @@
+#include "Burst.h"
+
+#include "Picture.h"
+
+#include <pictral/VYNMemTrace.h>
+#include <pictral/VYNMetadata.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <iterator>
+#include <utility>
+
+namespace {
+
+// A bracket begins with its usual exposure, the one in the middle; of two the brighter one, because the other then
+// shows what is brighter than white.
+std::vector<Photo> listPhotos(const Options& options) {
+    std::vector<Photo> photos;
+    for (const std::string& path : options.photos) photos.push_back({path, readShot(path)});
+    if (!options.isHdr || photos.empty()) return photos;
+    const auto light = [](const Photo& photo) {
+        const Shot& shot = photo.shot;
+        return shot.aperture > 0 ? shot.exposureTime * double(shot.iso) / (shot.aperture * shot.aperture) : 0;
+    };
+    const auto middle = photos.begin() + photos.size() / 2;
+    std::nth_element(photos.begin(), middle, photos.end(),
+                     [&](const Photo& a, const Photo& b) { return light(a) < light(b); });
+    std::iter_swap(photos.begin(), middle);
+    const double usual = light(photos.front());
+    for (Photo& photo : photos) {
+        if (usual > 0 && light(photo) > 0)
+            photo.shot.compensation = static_cast<int32_t>(std::lround(6 * std::log2(light(photo) / usual)));
+        else
+            fprintf(stderr, "%s lacks exposure time, ISO or aperture: it is taken for a usual exposure\n",
+                    photo.path.c_str());
+    }
+    return photos;
+}
+
+// Says why not.
+bool canBecomeOnePicture(const std::vector<Photo>& photos, bool isHdr) {
+    constexpr size_t kMostPhotos = 24;
+    constexpr int64_t kMostPixels = 200'000'000;
+    if (photos.size() > kMostPhotos) {
+        fprintf(stderr, "%zu photos are too many: a burst has up to %zu\n", photos.size(), kMostPhotos);
+        return false;
+    }
+    std::optional<PhotoSize> common;
+    for (const Photo& photo : photos) {
+        const PhotoSize size = sizeOfPhoto(photo.path);
+        const char* reason = nullptr;
+        if (size.width < 2 || size.height < 2)
+            reason = "too small";
+        else if (int64_t{size.width} * size.height > kMostPixels)
+            reason = "too large";
+        else if (size != common.value_or(size))
+            reason = "another size than the other photos";
+        if (reason) {
+            fprintf(stderr, "%s has %d x %d pixels: %s\n", photo.path.c_str(), size.width, size.height, reason);
+            return false;
+        }
+        common = size;
+    }
+    const auto isUsual = [](const Photo& photo) { return photo.shot.compensation == 0; };
+    if (isHdr && !photos.empty() && std::all_of(photos.begin(), photos.end(), isUsual)) {
+        fputs("An Ultra HDR picture needs photos of different exposures\n", stderr);
+        return false;
+    }
+    return true;
+}
+
+// Where the hand of somebody who tries to stand still has moved the camera: pixels, radians.
+constexpr struct {
+    float x, y, turn;
+} kHand[] = {{0, 0, 0},
+             {3.4f, -2.3f, 0.0008f},
+             {-5.7f, 1.1f, -0.0006f},
+             {0.5f, 4.6f, 0.0011f},
+             {7.2f, 4.8f, 0.0004f},
+             {-2.6f, -6.4f, -0.001f},
+             {1.3f, 3.7f, 0.0002f},
+             {-4.1f, 5.2f, -0.0003f}};
+// In sixths, as a camera would choose them for a scene with bright parts.
+constexpr int kBracket[std::size(kHand)] = {0, 0, 0, -12, -12, -12, 12, 12};
+
+Shot sceneShot() {
+    Shot shot = shotNow();
+    shot.exposureTime = 20'000'000;
+    shot.iso = 800;
+    shot.aperture = 1.8f;
+    shot.focalLength = 5.6f;
+    shot.place = {51.4779, -0.0015, 46};
+    return shot;
+}
+
+}  // namespace
+
+std::optional<Burst> Burst::of(const Options& options) {
+    Burst burst;
+    burst.mIsHdr = options.isHdr;
+    burst.mPhotos = listPhotos(options);
+    if (!canBecomeOnePicture(burst.mPhotos, options.isHdr)) return std::nullopt;
+    burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
+    return burst;
+}
+
+int Burst::count() const { return static_cast<int>(mPhotos.empty() ? std::size(kHand) : mPhotos.size()); }
+
+KV Burst::params(int64_t identity) const {
+    const std::string merge = mIsHdr ? "vyn_algo_hdr" : "vyn_algo_mfll";
+    return {{"identity", std::to_string(identity)},
+            {"capture_mode", "common"},
+            {"camera_id", "0"},
+            {"logic_camera_id", "0"},
+            {"package_name", "com.example.capture"},
+            {"capture_algo_list", merge + ",vyn_algo_lpnr,vyn_algo_ai_deblur"},
+            {"picture_date_time", std::to_string(mShot.time)},
+            {"picture_offset_time", mShot.offset},
+            {"capture_request_num", std::to_string(count())}};
+}
+
+bool Burst::forEachFrame(const FrameFunc& take) const {
+    return mPhotos.empty() ? forEachSceneFrame(take) : forEachPhoto(take);
+}
+
+bool Burst::forEachPhoto(const FrameFunc& take) const {
+    int number = 0;
+    for (const Photo& photo : mPhotos) {
+        printf("Photo %d of %zu\n", ++number, mPhotos.size());
+        AHardwareBuffer* const frame = expose(readPhoto(photo.path), {});
+        if (!frame || !take(frame, photo.shot, number)) return false;
+    }
+    return true;
+}
+
+bool Burst::forEachSceneFrame(const FrameFunc& take) const {
+    puts("Drawing the scene");
+    const Picture scene = drawScene(8000, 6000);  // finer than the camera sees it
+    Shot shot = mShot;
+    uint32_t number = 0;
+    for (const auto& [x, y, turn] : kHand) {
+        shot.compensation = mIsHdr ? kBracket[number] : 0;
+        const float light = std::exp2(shot.compensation / 6.f);
+        shot.exposureTime = static_cast<int64_t>(light * mShot.exposureTime);
+        printf("Frame %u of %zu\n", ++number, std::size(kHand));
+        AHardwareBuffer* const frame =
+            expose(scene, {.light = light, .scale = 2, .x = x, .y = y, .turn = turn, .noise = number});
+        if (!frame || !take(frame, shot, static_cast<int>(number))) return false;
+    }
+    return true;
+}
+
+image_info_t describe(AHardwareBuffer* buffer, const Shot& shot, int number) {
+    constexpr int64_t kFrameTime = 33'000'000;  // ns
+    image_info_t frame;
+    frame.frameId = number;
+    frame.timestamp = number * kFrameTime;
+    frame.imageBuffer = buffer;
+    frame.logicMetadata = describeFrame(shot);
+    return frame;
+}
+
+void release(image_info_t& frame) {
+    VYN_BUFFER_RELEASE(std::exchange(frame.imageBuffer, nullptr));
+    VYN_FREE(std::exchange(frame.logicMetadata, nullptr));
+}

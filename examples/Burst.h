@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Options.h"
+#include "Shot.h"
+
+#include <pictral/PictralApi.h>
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+struct Photo {
+    std::string path;
+    Shot shot;
+};
+
+// The frames that the camera takes for one picture: the user's photos of a scene, or a drawn scene seen by an unsteady
+// hand.
+class Burst {
+public:
+    // Null with a message when the photos can't become one picture.
+    static std::optional<Burst> of(const Options& options);
+
+    int count() const;
+    const Shot& shot() const { return mShot; }  // of the first frame
+
+    // One list for every call of a capture. The identity is new for each.
+    KV params(int64_t identity) const;
+
+    // Makes one frame after the other. The function gets the buffer's one reference and says whether to go on.
+    using FrameFunc = std::function<bool(AHardwareBuffer* buffer, const Shot& shot, int number)>;
+    bool forEachFrame(const FrameFunc& take) const;
+
+private:
+    bool forEachPhoto(const FrameFunc& take) const;
+    bool forEachSceneFrame(const FrameFunc& take) const;
+
+    bool mIsHdr = false;
+    std::vector<Photo> mPhotos;  // none: the drawn scene
+    Shot mShot;
+};
+
+// What the library wants to know of a frame. It owns buffer and metadata once it has taken the frame.
+image_info_t describe(AHardwareBuffer* buffer, const Shot& shot, int number);
+void release(image_info_t& frame);

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+// What the user asks of a command: its photos or other words, and where the result goes.
+struct Options {
+    bool isHdr = false;
+    std::string output;
+    std::vector<std::string> photos;
+};
+
+// Null when the arguments say nothing sensible; the command then prints its usage.
+std::optional<Options> readOptions(const std::vector<std::string>& arguments, const std::string& output);
+
+// False with a message when nothing can be written there: nobody wants to wait for a picture that then has no place.
+bool canWrite(const std::string& path);
+// The same for a file that could not be written in the end.
+bool writeFile(const std::string& path, const std::vector<uint8_t>& content);

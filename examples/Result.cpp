@@ -1,0 +1,82 @@
+#include "Result.h"
+
+#include <pictral/VynBuffer.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <future>
+#include <sstream>
+#include <string_view>
+#include <utility>
+
+namespace {
+
+std::promise<Result> g_result;
+
+// Its description stands in the picture's XMP data.
+bool hasGainMap(const std::vector<uint8_t>& jpeg) {
+    constexpr std::string_view kName = "hdrgm:Version";
+    return std::search(jpeg.begin(), jpeg.end(), kName.begin(), kName.end()) != jpeg.end();
+}
+
+}  // namespace
+
+std::string find(const KV& params, const std::string& key) {
+    for (const auto& param : params)
+        if (param.key == key) return param.value;
+    return {};
+}
+
+// Called on a thread of the library. The picture is only there until the call returns.
+void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
+    constexpr int kPicture = 0, kNoPicture = 7;
+    if ((type != kPicture && type != kNoPicture) || results.empty()) return;
+    const callback_data_t& from = results.front();
+    Result result;
+    KV info;
+    camVynSetResultInfo(from, type, info);
+    result.times = find(info, "resultinfo_vyn_proc_times");
+    result.errors = find(info, "framework_error_code") + find(info, "capture_error_code");
+    if (type == kPicture && from.codecSize > 0) {
+        const PlaneLock lock(from.image.imageBuffer, kLockRead);
+        const uint8_t* bytes = lock.planes.planes[0].data;
+        if (lock) result.jpeg.assign(bytes, bytes + from.codecSize);
+        result.width = static_cast<int>(from.imageWidth);
+        result.height = static_cast<int>(from.imageHeight);
+    }
+    g_result.set_value(std::move(result));
+}
+
+Result waitForResult() {
+    auto result = g_result.get_future();
+    const char* progress = "Processing";
+    do {
+        fputs(progress, stdout);
+        fflush(stdout);
+        progress = ".";
+    } while (result.wait_for(std::chrono::seconds(1)) != std::future_status::ready);
+    puts("");
+    return result.get();
+}
+
+bool report(const Result& result, const Options& options) {
+    if (!result.errors.empty()) fprintf(stderr, "The library reports errors: %s\n", result.errors.c_str());
+    if (result.jpeg.empty()) {
+        fputs(
+            "There is no picture. For the library's log see "
+            "examples/phone/odm/etc/camera/config/kelmar_camera_vyn_log\n",
+            stderr);
+        return false;
+    }
+    if (!writeFile(options.output, result.jpeg)) return false;
+    std::istringstream stages(result.times);
+    for (std::string stage; std::getline(stages, stage, ',');) {
+        const size_t colon = stage.rfind(':');
+        printf("%8s ms  %s\n", stage.substr(colon + 1).c_str(), stage.substr(0, colon).c_str());
+    }
+    if (options.isHdr && !hasGainMap(result.jpeg))
+        puts("Nothing in it is brighter than white: it is a plain JPEG, not an Ultra HDR one");
+    printf("The picture of %d x %d is in %s\n", result.width, result.height, options.output.c_str());
+    return true;
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Options.h"
+
+#include <pictral/PictralApi.h>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// What a capture brings.
+struct Result {
+    std::vector<uint8_t> jpeg;
+    int width = 0, height = 0;
+    std::string times;   // "name:milliseconds", separated by commas
+    std::string errors;  // of algorithms that failed; the others have run
+};
+
+std::string find(const KV& params, const std::string& key);
+
+// The data callback for one capture.
+void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&);
+Result waitForResult();  // and shows that something goes on
+
+// Writes the picture and says where; false with a message when there is none.
+bool report(const Result& result, const Options& options);
