@@ -1,6 +1,7 @@
 #include "Burst.h"
 
 #include "Picture.h"
+#include "Sensor.h"
 
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>
@@ -39,11 +40,16 @@ std::vector<Photo> listPhotos(const Options& options) {
 }
 
 // Says why not.
-bool canBecomeOnePicture(const std::vector<Photo>& photos, bool isHdr) {
+bool canBecomeOnePicture(const std::vector<Photo>& photos, const Options& options) {
+    const bool isHdr = options.isHdr;
     constexpr size_t kMostPhotos = 24;
     constexpr int64_t kMostPixels = 200'000'000;
     if (photos.size() > kMostPhotos) {
         fprintf(stderr, "%zu photos are too many: a burst has up to %zu\n", photos.size(), kMostPhotos);
+        return false;
+    }
+    if (options.isRaw && (photos.size() > 1 || isHdr)) {
+        fputs("A DNG holds a single frame\n", stderr);
         return false;
     }
     std::optional<PhotoSize> common;
@@ -99,16 +105,20 @@ Shot sceneShot() {
 std::optional<Burst> Burst::of(const Options& options) {
     Burst burst;
     burst.mIsHdr = options.isHdr;
+    burst.mIsRaw = options.isRaw;
     burst.mPhotos = listPhotos(options);
-    if (!canBecomeOnePicture(burst.mPhotos, options.isHdr)) return std::nullopt;
+    if (!canBecomeOnePicture(burst.mPhotos, options)) return std::nullopt;
     burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
     return burst;
 }
 
-int Burst::count() const { return static_cast<int>(mPhotos.empty() ? std::size(kHand) : mPhotos.size()); }
+int Burst::count() const {
+    if (mIsRaw) return 1;
+    return static_cast<int>(mPhotos.empty() ? std::size(kHand) : mPhotos.size());
+}
 
 KV Burst::params(int64_t identity) const {
-    const std::string merge = mIsHdr ? "vyn_algo_hdr" : "vyn_algo_mfll";
+    const std::string merge = mIsRaw ? "vyn_algo_raw2yuv" : mIsHdr ? "vyn_algo_hdr" : "vyn_algo_mfll";
     return {{"identity", std::to_string(identity)},
             {"capture_mode", "common"},
             {"camera_id", "0"},
@@ -121,6 +131,7 @@ KV Burst::params(int64_t identity) const {
 }
 
 bool Burst::forEachFrame(const FrameFunc& take) const {
+    if (mIsRaw) return takeSensorFrame(take);
     return mPhotos.empty() ? forEachSceneFrame(take) : forEachPhoto(take);
 }
 
@@ -149,6 +160,12 @@ bool Burst::forEachSceneFrame(const FrameFunc& take) const {
         if (!frame || !take(frame, shot, static_cast<int>(number))) return false;
     }
     return true;
+}
+
+bool Burst::takeSensorFrame(const FrameFunc& take) const {
+    puts(mPhotos.empty() ? "Drawing the scene" : "Reading the photo");
+    AHardwareBuffer* const frame = exposeSensor(mPhotos.empty() ? drawScene(4000, 3000) : readPhoto(mPhotos[0].path));
+    return frame && take(frame, mShot, 1);
 }
 
 image_info_t describe(AHardwareBuffer* buffer, const Shot& shot, int number) {

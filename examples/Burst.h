@@ -35,8 +35,10 @@ public:
 private:
     bool forEachPhoto(const FrameFunc& take) const;
     bool forEachSceneFrame(const FrameFunc& take) const;
+    bool takeSensorFrame(const FrameFunc& take) const;
 
     bool mIsHdr = false;
+    bool mIsRaw = false;         // one frame, as the sensor sees it
     std::vector<Photo> mPhotos;  // none: the drawn scene
     Shot mShot;
 };

@@ -31,6 +31,7 @@ std::string find(const KV& params, const std::string& key) {
 // Called on a thread of the library. The picture is only there until the call returns.
 void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
     constexpr int kPicture = 0, kNoPicture = 7;
+    constexpr uint64_t kRaw = 2;
     if ((type != kPicture && type != kNoPicture) || results.empty()) return;
     const callback_data_t& from = results.front();
     Result result;
@@ -42,6 +43,7 @@ void onResult(int type, const std::vector<callback_data_t>& results, void*, cons
         const PlaneLock lock(from.image.imageBuffer, kLockRead);
         const uint8_t* bytes = lock.planes.planes[0].data;
         if (lock) result.jpeg.assign(bytes, bytes + from.codecSize);
+        result.isInFile = from.outputFormat == kRaw && result.errors.empty();
         result.width = static_cast<int>(from.imageWidth);
         result.height = static_cast<int>(from.imageHeight);
     }
@@ -62,14 +64,14 @@ Result waitForResult() {
 
 bool report(const Result& result, const Options& options) {
     if (!result.errors.empty()) fprintf(stderr, "The library reports errors: %s\n", result.errors.c_str());
-    if (result.jpeg.empty()) {
+    if (result.jpeg.empty() && !result.isInFile) {
         fputs(
             "There is no picture. For the library's log see "
             "examples/phone/odm/etc/camera/config/kelmar_camera_vyn_log\n",
             stderr);
         return false;
     }
-    if (!writeFile(options.output, result.jpeg)) return false;
+    if (!result.isInFile && !writeFile(options.output, result.jpeg)) return false;
     std::istringstream stages(result.times);
     for (std::string stage; std::getline(stages, stage, ',');) {
         const size_t colon = stage.rfind(':');

@@ -11,6 +11,7 @@
 // What a capture brings.
 struct Result {
     std::vector<uint8_t> jpeg;
+    bool isInFile = false;  // the library has written the picture itself
     int width = 0, height = 0;
     std::string times;   // "name:milliseconds", separated by commas
     std::string errors;  // of algorithms that failed; the others have run

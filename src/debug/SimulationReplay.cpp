@@ -14,9 +14,15 @@ namespace {
 
 constexpr char kJobType[] = "capture_job_type", kForbidden[] = "previewdecision_capture_forbidden";
 
-// Addresses, sizes and what differs from one capture to the next.
+// Addresses and descriptors, which mean something else in this process.
+bool belongsToProcess(const std::string& key) {
+    return key.ends_with("_ptr") || key.ends_with("_fd") || key.find("addr") != std::string::npos ||
+           key.find("bmpobj") != std::string::npos || key == "thdr_grf_info";
+}
+
+// These, sizes, and what differs from one capture to the next.
 bool staysLive(const std::string& key) {
-    return key.find("addr") != std::string::npos || key.find("size") != std::string::npos ||
+    return belongsToProcess(key) || key.find("size") != std::string::npos ||
            std::any_of(std::begin(gPerCaptureKeys), std::end(gPerCaptureKeys),
                        [&](const char* each) { return key == each; });
 }
@@ -104,6 +110,9 @@ bool SimulationReplay::loadList(const std::string& path, KV& list) const {
     }
     for (auto& [key, value] : recorded)
         if (key == kJobType) value = VYNParamsHolder::get(list, key);
+    const auto isOfProcess = [](const auto& pair) { return belongsToProcess(pair.key); };
+    std::erase_if(recorded, isOfProcess);
+    std::copy_if(list.begin(), list.end(), std::back_inserter(recorded), isOfProcess);
     list = std::move(recorded);
     return true;
 }

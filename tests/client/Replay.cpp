@@ -6,6 +6,9 @@
 
 #include <gmock/gmock.h>
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -93,6 +96,25 @@ TEST_F(Replay, LosesNoImageToAFrameThatIsRefused) {
     beginReplay();
     EXPECT_EQ(frame(blank(7), 1, kBlank), -1) << "there is no capture";
     EXPECT_NEAR(replay(2).brightness, 100, 2);
+    deinit();
+}
+
+// The library closes the descriptors that a request names: those of the recording are somebody else's now.
+TEST_F(Replay, LeavesDescriptorsAndAddressesOfTheRecordingAlone) {
+    init();
+    const int fd = open("/dev/null", O_WRONLY | O_CLOEXEC);
+    KV params = capture(1, 2, recording("case1"));
+    params.push_back({"dng_fd", std::to_string(fd)});
+    ASSERT_EQ(start(params), 0);
+    for (const int i : {1, 2}) ASSERT_EQ(frame(params, i), 0);
+    ASSERT_EQ(request(params), 0);
+    result();
+    deinit();
+    const int other = open("/dev/null", O_WRONLY | O_CLOEXEC);
+    ASSERT_EQ(fd, other) << "the first one is closed";
+    beginReplay();
+    EXPECT_EQ(PICTURE, replay(2).message);
+    EXPECT_EQ(0, close(other));
     deinit();
 }
 
