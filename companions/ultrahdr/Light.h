@@ -24,7 +24,7 @@ inline Rgb colourOf(float luma, float cb, float cr) {
     return {luma + 1.402f * cr, luma - 0.344136f * cb - 0.714136f * cr, luma + 1.772f * cb};
 }
 
-// A function from 0 to 1, read where its arguments stand.
+// A function from 0 to 1, read where its arguments stand; what is no number counts as 0.
 template <class Value, size_t kSteps>
 struct Curve {
     std::array<Value, kSteps + 1> values;
@@ -33,7 +33,10 @@ struct Curve {
     explicit Curve(const Function& function) {
         for (size_t i = 0; i <= kSteps; ++i) values[i] = static_cast<Value>(function(static_cast<double>(i) / kSteps));
     }
-    Value operator()(float x) const { return values[static_cast<int>(std::clamp(x, 0.f, 1.f) * kSteps + 0.5f)]; }
+    Value operator()(float x) const {
+        const float inside = x > 0 ? std::min(x, 1.f) : 0;
+        return values[static_cast<int>(inside * kSteps + 0.5f)];
+    }
 };
 
 // The light of a signal. That of the 10-bit signal is the scene's: the screen's has the power 1.2 of its luminance.

@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -54,10 +55,12 @@ public:
     int mPostedJobs = 0;                  // jobs on the pool that have not ended, under mJobsMutex
     std::mutex mJobsMutex;
     std::condition_variable mJobsDone;
-    int mReprocessStage = 0;  // 1 from the end of a two-stage capture's first stage
+    int mReprocessStage = 0;  // 1 from the end of a two-stage capture's first stage; changes under the data mutex
     bool mCapVisualEnable = false;
     bool mSecondStageRuns = false;  // its frames come one by one
     bool mInAlgoRegistry = false;   // AlgoInterface knows the record, too, and deletes it
+    // What a second stage begins with, from the first one's processing until its first frame; under the data mutex.
+    std::optional<PictralHead> mSecondStage;
 };
 
 }  // namespace android

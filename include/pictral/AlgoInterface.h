@@ -94,6 +94,7 @@ public:
     AlgoCaptureProcessDataInfo* getAlgoCaptureProcessDataInfo(PictralData* data);
     AlgoCaptureProcessDataInfo* getAlgoCaptureProcessDataInfoBySeqId(unsigned long long sequenceId);
     void removeAlgoCaptureProcessDataInfo(PictralData* data);
+    void removeAndDelete(AlgoCaptureProcessDataInfo* info);  // under whatever keys it is registered
 
     void* getIspDeviceMgr() { return mIspDeviceMgr; }
     void* getISPDeviceMgr() { return mIspDeviceMgr; }

@@ -24,6 +24,27 @@ struct object_info_t {
     KV extraVector;
 };
 
+// What the application reads of a result, in the order in which it gets it.
+struct vyn_result_info_t {
+    int32_t rotation = 0;
+    int64_t identity = 0, appAlgoFlag = 0;
+    int32_t width = 0, height = 0;
+    int32_t stride = 0;  // in samples
+    int32_t bufferType = 0;
+    __tag_rect crop, originCrop;
+    int32_t messageType = 0, scanline = 0;
+    int32_t stWidth = 0, stHeight = 0;
+    bool hasStResult = false;
+    int32_t isLastVideoFrame = 0, isStartInterpolation = 0, isMotionDetected = 0;
+    bool isNeedDetach = false, heifEncodeInVyn = false, dngEncodeInVyn = false;
+    int32_t noiseReductionStrength = 0;
+    int64_t refTimestamp = -1, coverTimestamp = -1;
+    int32_t refEv = 0;
+    int64_t frameId = 0;
+    int32_t outputPictureCount = 0, outputPictureIndex = 0, refFrameType = -1, role = -1;
+    std::string pipelineName, zoomSize;  // left out when empty
+};
+
 // One preview frame: its images belong together.
 struct preview_param_t {
     KV params;
@@ -37,6 +58,7 @@ struct preview_param_t {
 }  // namespace android
 using android::object_info_t;
 using android::preview_param_t;
+using android::vyn_result_info_t;
 
 extern "C" {
 
@@ -68,6 +90,7 @@ PICTRAL_API int camVynAddFrameBuff(const std::vector<image_info_t>& frames, cons
                                    const object_info_t& objects, KV& answer);
 PICTRAL_API int camVynProcessImages(std::vector<image_info_t>& frames, KV& params, const object_info_t& objects,
                                     KV& answer);
+// The watermark is the library's with 0 and stays the caller's with -1.
 PICTRAL_API int camVynProcessSV(void* handle, const KV& params, const std::vector<image_info_t>& frames,
                                 const std::vector<std::string>& algos, slogan_info_v& watermark,
                                 const KV* unused = nullptr);
@@ -78,6 +101,7 @@ PICTRAL_API int camVynCancelProcess(const KV& params, const std::vector<image_in
 PICTRAL_API int camVynExcuteDeferJob(int command, const KV& params, KV& answer);
 PICTRAL_API int camVynSyncProcessImages(std::vector<image_info_t>& frames, const KV& params, const std::string& algo,
                                         std::vector<void*>& out);
+// Takes the metadata over, whatever the result. The bitmap changes only with 0.
 PICTRAL_API int camVynProcessBitmap(buffer_info_t& bitmap, const KV& params, camera_metadata* metadata, KV& answer);
 PICTRAL_API int camVynAdjustImagesSeq(std::vector<image_info_t>& frames, const std::vector<image_info_t>& syncFrames,
                                       const KV& params);
@@ -119,4 +143,6 @@ PICTRAL_API void camVynGetDumpAlgoList(std::vector<std::string>& out, int kind);
 PICTRAL_API void camVynSetResultInfo(const callback_data_t& result, int msgType, KV& out, const KV* unused = nullptr);
 }
 
+// Appends each field under its key "resultinfo_...".
+PICTRAL_API void covertResultInfo2Vector(KV& out, const vyn_result_info_t& info);
 PICTRAL_API std::string camVynGetVynVersion();

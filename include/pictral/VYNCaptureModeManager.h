@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -74,7 +75,10 @@ public:
                          pipeline::ProcPipeline* finished);
     int updateDependency(PictralData* data, updateType type, pipeline::DataFrame* frame,
                          pipeline::ProcPipeline* finished);
-    size_t trackedCaptures();  // captures in progress
+    size_t trackedCaptures();  // captures in progress, without those that only wait for their second stage
+    // The head of the capture that waits for its second stage under the identity, of the newest one for an identity
+    // below 1. From then on it counts as in progress.
+    std::optional<PictralHead> takeSecondStage(long long identity);
 
     // jobs
     static void* workRoutineWrapper(void* job, void* manager);

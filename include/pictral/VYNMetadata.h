@@ -66,6 +66,7 @@ public:
     // are two blocks.
     static Meta* mergeMetadata(const Meta* meta, const VYNVendorTagMap& map, const Meta* other,
                                const VYNVendorTagMap& otherMap);
+    static bool isSound(const Meta* meta);  // null, or a block that can be read; ask for what comes from outside
     // Without the tags that the configuration list and the blacklist name, by id when a name begins with a digit; null
     // when neither names one.
     static Meta* copyMetadataWithFilter(const Meta* source, const VYNVendorTagMap& map, const std::string& configKey,

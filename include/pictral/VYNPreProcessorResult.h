@@ -19,7 +19,7 @@ PICTRAL_API const char* preProcNodeName(PreProcAlgoNodeType type);  // "unknown"
 class PICTRAL_API IPreProcNodeRes {
 public:
     virtual ~IPreProcNodeRes() = default;
-    virtual IPreProcNodeRes* deepCopy() const = 0;  // VYN_DELETE
+    virtual IPreProcNodeRes* deepCopy() const = 0;  // a new object, the caller's
     virtual bool serializeWrite(int fd) const = 0;
     virtual bool unSerializeRead(void* file) = 0;  // a FILE*
     virtual int64_t getSerializeSize() const = 0;

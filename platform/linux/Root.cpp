@@ -9,7 +9,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -41,6 +43,13 @@ bool isOfKernel(std::string_view path) {
 
 enum Purpose { READ, WRITE };
 
+std::atomic<int> callsUntilDeath = 0;  // 0: lives on
+
+// As a phone that loses its battery: nothing of the process runs any more.
+void dieIfDue() {
+    if (callsUntilDeath > 0 && --callsUntilDeath == 0) kill(getpid(), SIGKILL);
+}
+
 // Where a path of the phone lies here; nothing, with errno set, if nowhere.
 std::optional<std::string> find(const char* path, Purpose purpose) {
     if (!path) {
@@ -61,6 +70,7 @@ std::optional<std::string> find(const char* path, Purpose purpose) {
 
 template <class Call>
 int withPath(const char* path, Purpose purpose, Call call) {
+    if (purpose == WRITE) dieIfDue();
     const auto here = find(path, purpose);
     return here ? call(here->c_str()) : -1;
 }
@@ -98,12 +108,15 @@ int __wrap_open(const char* path, int flags, ...) {
 int __wrap___open_2(const char* path, int flags) { return openFile(path, flags, 0); }
 
 FILE* __wrap_fopen(const char* path, const char* mode) {
-    const auto here = find(path, strpbrk(mode, "wa+") ? WRITE : READ);
+    const Purpose purpose = strpbrk(mode, "wa+") ? WRITE : READ;
+    if (purpose == WRITE) dieIfDue();
+    const auto here = find(path, purpose);
     return here ? fopen(here->c_str(), mode) : nullptr;
 }
 
 int __wrap_access(const char* path, int mode) {
-    return withPath(path, mode & W_OK ? WRITE : READ, [&](const char* here) { return access(here, mode); });
+    const auto here = find(path, mode & W_OK ? WRITE : READ);
+    return here ? access(here->c_str(), mode) : -1;
 }
 
 int __wrap_stat(const char* path, struct stat* out) {
@@ -120,9 +133,8 @@ DIR* __wrap_opendir(const char* path) {
 }
 
 int __wrap_rename(const char* from, const char* to) {
-    return withPath(from, WRITE, [&](const char* fromHere) {
-        return withPath(to, WRITE, [&](const char* toHere) { return rename(fromHere, toHere); });
-    });
+    const auto toHere = find(to, WRITE);
+    return toHere ? withPath(from, WRITE, [&](const char* fromHere) { return rename(fromHere, toHere->c_str()); }) : -1;
 }
 
 int __wrap_remove(const char* path) { return withPath(path, WRITE, remove); }
@@ -147,6 +159,8 @@ int __wrap_ioctl(int fd, unsigned long request, ...) {
 }  // extern "C"
 
 namespace standin {
+
+void dieAtFileCall(int n) { callsUntilDeath = n; }
 
 std::string root() {
     std::lock_guard lock(rootMutex);

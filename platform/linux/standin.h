@@ -34,6 +34,10 @@ private:
     bool mHadRoot = false;
 };
 
+// The process is killed before the library's n-th call from now on that opens a file for writing, makes a directory,
+// renames or removes. 0: never.
+void dieAtFileCall(int n);
+
 void property(const char* name, const char* value);  // null: unset
 void enforcing(int state);                           // what security_getenforce answers: 1, 0, or -1 for unknown
 // Listeners of the log and of the tracer are called by one thread at a time, and not again once another one is set.

@@ -327,8 +327,9 @@ void AlgoInterface::quickSortFrameId(PictralData* data, int low, int high) {
     if (!data || low < 0 || high >= kMaxInputFrames || low >= high) return;
     std::vector<InputSlot> slots;
     for (int i = low; i <= high; ++i) slots.push_back(takeSlot(*data, i));
-    std::sort(slots.begin(), slots.end(),
-              [](const InputSlot& a, const InputSlot& b) { return a.frame.frameId < b.frame.frameId; });
+    // The exposures of one frame keep their order.
+    std::stable_sort(slots.begin(), slots.end(),
+                     [](const InputSlot& a, const InputSlot& b) { return a.frame.frameId < b.frame.frameId; });
     for (int i = low; i <= high; ++i) putSlot(*data, i, slots[i - low]);
 }
 

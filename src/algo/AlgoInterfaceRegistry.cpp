@@ -78,8 +78,15 @@ void AlgoInterface::removeAlgoCaptureProcessDataInfo(PictralData* data) {
             logFound(info, "sequenceId", static_cast<long long>(data->captureSequenceId));
         mInfoBySeqId.erase(data->captureSequenceId);
         mInfoByIdentity.erase(data->identity);
-        // The capture may have begun under another identity.
-        const auto isGone = [&](const auto& entry) { return entry.second == info; };
+    }
+    removeAndDelete(info);
+}
+
+// The capture may have begun under another identity.
+void AlgoInterface::removeAndDelete(AlgoCaptureProcessDataInfo* info) {
+    {
+        std::lock_guard lock(mRegistryMutex);
+        const auto isGone = [info](const auto& entry) { return entry.second == info; };
         std::erase_if(mInfoBySeqId, isGone);
         std::erase_if(mInfoByIdentity, isGone);
     }

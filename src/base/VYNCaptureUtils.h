@@ -31,6 +31,8 @@ std::string generateBufName(int width, int height, int format, const std::string
 
 // what a capture is
 bool isParallelMode(VYNCapMode mode);
+// Identities count from 1; calls and captures without one go with any.
+constexpr bool isSameCapture(int64_t a, int64_t b) { return a < 1 || b < 1 || a == b; }
 bool isAlgoEnabled(PictralData* data, AlgoType type);
 bool isAlgoEnabled(const std::string& list, AlgoType type);
 bool is2DolCapture(int featureType);

@@ -120,6 +120,8 @@ struct VYNCaptureModeManager::CaptureEnd {
 
     void endSerial();
     bool processSerial();
+    void offerSecondStage();
+    void awaitSecondStage();
     void reportUninitialised();
 
     void endParallel();
@@ -217,6 +219,8 @@ void VYNCaptureModeManager::CaptureEnd::endSerial() {
     cancelled |= wasStopped;
     const bool hasFrame = std::any_of(std::begin(copy.vynInputBuff), std::end(copy.vynInputBuff),
                                       [](const VYNBufferInfo& slot) { return slot.imageBuffer != nullptr; });
+    const bool isFirstStage = !cancelled && hasFrame && record.mReprocessStage == 0 && manager.needReprocess(&copy);
+    if (isFirstStage) offerSecondStage();
     const bool isProcessed = !cancelled && hasFrame && processSerial();
     if (!cancelled && !hasFrame)
         deliverUnprocessed(-1);
@@ -224,14 +228,24 @@ void VYNCaptureModeManager::CaptureEnd::endSerial() {
         manager.cancelProcess(&copy);
     if (wasStopped) record.mStopped = false;
 
-    if (isProcessed && record.mReprocessStage == 0 && manager.needReprocess(&copy)) {
-        record.mReprocessStage = 1;
-        record.mDelivered = record.mStopped = false;  // a stop that came too late is none of the second stage
-        VYN_LOGI(LOGIC, "supernight stage1");
-        return;
-    }
+    if (isProcessed && isFirstStage) return awaitSecondStage();
     release();
     VYN_LOGI(LOGIC, "supernight stage2");
+}
+
+// Before the processing: the client may answer the first result with frames for the second one.
+void VYNCaptureModeManager::CaptureEnd::offerSecondStage() {
+    const std::lock_guard lock(manager.mDataInfoMutex);
+    record.mSecondStage = request;
+}
+
+// Its frames are its own, so those of the first stage go.
+void VYNCaptureModeManager::CaptureEnd::awaitSecondStage() {
+    for (int i = 0; i < kMaxInputFrames; ++i) copy.releaseInputBuffer(i);
+    record.mDelivered = record.mStopped = false;  // a stop that came too late is none of the second stage
+    const std::lock_guard lock(manager.mDataInfoMutex);
+    record.mReprocessStage = 1;
+    VYN_LOGI(LOGIC, "supernight stage1");
 }
 
 // False when the job was stopped meanwhile.
@@ -427,12 +441,7 @@ void VYNCaptureModeManager::releaseRecord(Record* record) {
         VYN_DELETE(record);
         return;
     }
-    PictralData key;  // a sequence id names one capture only; an identity may have come again
-    if (record->mPictralData)
-        key.captureSequenceId = record->mPictralData->captureSequenceId;
-    else
-        key.identity = record->identity;
-    mAlgoInterfacePtr->removeAlgoCaptureProcessDataInfo(&key);
+    mAlgoInterfacePtr->removeAndDelete(record);
 }
 
 void VYNCaptureModeManager::releaseDebugData(PictralData* data) {

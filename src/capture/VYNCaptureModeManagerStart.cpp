@@ -58,7 +58,20 @@ void collectReady(AlgoCaptureProcessDataInfo& record) {
 
 size_t VYNCaptureModeManager::trackedCaptures() {
     const std::lock_guard lock(mDataInfoMutex);
-    return mDataInfoBySeqIdMap.size();
+    return std::count_if(mDataInfoBySeqIdMap.begin(), mDataInfoBySeqIdMap.end(), [](const auto& entry) {
+        const Record& record = *entry.second;
+        return record.mReprocessStage == 0 || !record.mSecondStage;
+    });
+}
+
+std::optional<PictralHead> VYNCaptureModeManager::takeSecondStage(long long identity) {
+    const std::lock_guard lock(mDataInfoMutex);
+    const auto found = std::find_if(mDataInfoBySeqIdMap.rbegin(), mDataInfoBySeqIdMap.rend(), [&](const auto& entry) {
+        const auto& stage = entry.second->mSecondStage;
+        return stage && isSameCapture(identity, stage->identity);
+    });
+    if (found == mDataInfoBySeqIdMap.rend()) return std::nullopt;
+    return std::exchange(found->second->mSecondStage, std::nullopt);
 }
 
 AlgoCaptureProcessDataInfo* VYNCaptureModeManager::getAlgoCaptureProcessDataInfo(long long identity) {
@@ -117,17 +130,17 @@ AlgoCaptureProcessDataInfo* VYNCaptureModeManager::createCaptureProcessDataIfNee
     return record;
 }
 
-// A capture that starts again, or whose frames come with another identity, keeps its record.
+// A second stage keeps the record of the first.
 AlgoCaptureProcessDataInfo* VYNCaptureModeManager::openRecord(PictralData& data) {
     const uint64_t sequenceId = data.captureSequenceId;
     Record* record = nullptr;
     {
         const std::lock_guard lock(mDataInfoMutex);
         const auto known = mDataInfoBySeqIdMap.find(sequenceId);
-        if (known != mDataInfoBySeqIdMap.end() && !mAlgoCaptureProcessDataInfoMap.contains(data.identity)) {
+        if (known != mDataInfoBySeqIdMap.end()) {
             record = known->second;
             record->isParallelMode = isParallelMode(data.capMode);
-            if (data.identity >= 1) mAlgoCaptureProcessDataInfoMap[data.identity] = record;
+            if (data.identity >= 1) mAlgoCaptureProcessDataInfoMap.emplace(data.identity, record);
         }
     }
     if (!record) record = createCaptureProcessDataIfNeed(data.identity, data.capMode);
@@ -183,7 +196,11 @@ void VYNCaptureModeManager::begin(PictralData& data, bool secondStage) {
     record.mVYNParalParamMgr->mCapMode = data.capMode;
     record.mVYNCapBufferMgr->reset();
     record.releaseSimulationInput();
-    record.mReprocessStage = secondStage;
+    {
+        const std::lock_guard lock(mDataInfoMutex);
+        record.mReprocessStage = secondStage;
+        record.mSecondStage.reset();
+    }
     record.mSecondStageRuns = secondStage;
     record.mDelivered = false;
     if (mDisablePipeline == 0) getPipelinesList(&data);

@@ -1,4 +1,6 @@
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNMemTrace.h>
+#include <pictral/VYNMetadata.h>
 #include <pictral/VYNParamsHolder.h>
 
 #include "base/VYNCaptureUtils.h"
@@ -92,7 +94,10 @@ int camVynStartCapture(const KV& params) {
 int camVynBeforeCapture(const KV& params) { return g_manager ? g_manager->beforeCapture(ClientParams(params)) : -1; }
 
 int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params, const object_info_t&, KV&) {
-    if (frames.empty()) return -1;
+    const auto isSound = [](const image_info_t& frame) {
+        return VYNMetadata::isSound(frame.logicMetadata) && VYNMetadata::isSound(frame.physicMetadata);
+    };
+    if (frames.empty() || !std::all_of(frames.begin(), frames.end(), isSound)) return -1;
     if (!g_manager) {
         reportFrameworkError(FRAMEWORK_NO_MANAGER);
         return noManager("camVynProcess error!");
@@ -124,7 +129,9 @@ int camVynProcess(void* handle, const KV& params, const std::vector<image_info_t
                   const std::vector<std::string>& algos, slogan_info_t& watermark, const KV*) {
     slogan_info_v description;
     std::swap(description.sloganInfos.front(), watermark);
-    return camVynProcessSV(handle, params, frames, algos, description);
+    const int result = camVynProcessSV(handle, params, frames, algos, description);
+    if (result < 0) std::swap(description.sloganInfos.front(), watermark);  // still the caller's
+    return result;
 }
 
 int camVynCancelProcess(const KV& params, const std::vector<image_info_t>& frames) {
@@ -145,7 +152,10 @@ int camVynSyncProcessImages(std::vector<image_info_t>& frames, const KV& params,
 }
 
 int camVynProcessBitmap(buffer_info_t& bitmap, const KV& params, camera_metadata* metadata, KV&) {
-    return g_manager ? g_manager->processBitmap(bitmap, ClientParams(params), metadata) : -1;
+    if (g_manager && VYNMetadata::isSound(metadata))
+        return g_manager->processBitmap(bitmap, ClientParams(params), metadata);
+    VYN_FREE(metadata);
+    return -1;
 }
 
 int camVynAdjustImagesSeq(std::vector<image_info_t>& frames, const std::vector<image_info_t>& syncFrames,

@@ -7,6 +7,9 @@
 #include "base/VYNPlatform.h"
 #include "model/PixelFormats.h"
 
+#include <type_traits>
+#include <utility>
+
 using namespace android;
 
 namespace {
@@ -17,111 +20,82 @@ enum OutputKind { OUTPUT_HEIF = 1, OUTPUT_RAW = 2 };
 constexpr uint32_t kJpegInBlob = 256;
 constexpr std::string_view kTimingPrefix = "cb_timer";
 
-// The description of a result as the application reads it, in the order of its keys.
-class ResultInfo {
-public:
-    ResultInfo(const callback_data_t& result, int msgType) : mResult(result), mType(msgType) {
-        if (result.image.imageBuffer) readBuffer();
-    }
+int messageTypeOf(const callback_data_t& result, int type) {
+    if (type == CAPTURE_RESULT) return result.outputFormat == OUTPUT_HEIF ? 3 : 1;
+    return type == PREVIEW_RESULT || type == DROPPED_FRAME ? 2 : 0;
+}
 
-    void append(KV& out) const {
-        appendCommon(out);
-        appendCapture(out);
-        appendPreview(out);
-    }
-    int messageType() const {
-        if (mType == CAPTURE_RESULT) return mResult.outputFormat == OUTPUT_HEIF ? 3 : 1;
-        return mType == PREVIEW_RESULT || mType == DROPPED_FRAME ? 2 : 0;
-    }
+int paramOf(const callback_data_t& result, const char* key, int def) {
+    return VYNParamsHolder::get<int>(result.params, key, def);
+}
 
-private:
-    bool isCapture() const { return mType == CAPTURE_RESULT; }
-    bool isPreview() const { return mType == PREVIEW_RESULT; }
-    bool isFrame() const { return isPreview() || mType == DROPPED_FRAME; }
-    bool encodedHere() const { return mResult.heifInfo.fd > 0; }
+bool isEncodedHere(const callback_data_t& result) { return result.heifInfo.fd > 0; }
 
-    void readBuffer() {
-        VynBufferDesc desc;
-        camVynBufferDesc(mResult.image.imageBuffer, &desc);
-        const bool tenBits = VYNParamsHolder::get<bool>(mResult.params, "10bits_enable") || is10Bit(desc.format);
-        mWidth = desc.width;
-        mHeight = desc.height;
-        mStride = tenBits ? desc.rowStride / 2 : desc.rowStride;
-        mBufferType = bufferType(desc.format, tenBits);
-        if (isCapture())
-            if (const PlaneLock lock(mResult.image.imageBuffer, kLockReadWrite); lock)
-                mScanline = lock.planes.planes[0].scanline;
-    }
-    uint32_t bufferType(uint32_t format, bool tenBits) const {
-        if (isMTKPlatform() && mResult.outputFormat == OUTPUT_HEIF && !encodedHere()) return kP010;
-        if (format != kBlob) return format;
-        if (!encodedHere()) return kJpegInBlob;
-        return tenBits ? kVendorP010 : kNv21;
-    }
+uint32_t bufferTypeOf(const callback_data_t& result, uint32_t format, bool tenBits) {
+    if (isMTKPlatform() && result.outputFormat == OUTPUT_HEIF && !isEncodedHere(result)) return kP010;
+    if (format != kBlob) return format;
+    if (!isEncodedHere(result)) return kJpegInBlob;
+    return tenBits ? kVendorP010 : kNv21;
+}
 
-    template <class T>
-    static void add(KV& out, const char* key, T value) {
-        out.push_back({std::string("resultinfo_") + key, std::to_string(value)});
-    }
-    static void addFlag(KV& out, const char* key, bool value) {
-        out.push_back({std::string("resultinfo_") + key, value ? "true" : "false"});
-    }
-    int param(const char* key, int def) const { return VYNParamsHolder::get<int>(mResult.params, key, def); }
+void describeBuffer(const callback_data_t& result, vyn_result_info_t& info) {
+    VynBufferDesc desc;
+    camVynBufferDesc(result.image.imageBuffer, &desc);
+    const bool tenBits = VYNParamsHolder::get<bool>(result.params, "10bits_enable") || is10Bit(desc.format);
+    info.width = desc.width;
+    info.height = desc.height;
+    info.stride = tenBits ? desc.rowStride / 2 : desc.rowStride;
+    info.bufferType = bufferTypeOf(result, desc.format, tenBits);
+    info.crop = result.cropRect;
+    info.originCrop = result.originCropRect;
+    info.zoomSize = result.zoomSize;
+}
 
-    void appendCommon(KV& out) const {
-        const bool hasBuffer = mResult.image.imageBuffer;
-        const __tag_rect none, &crop = hasBuffer ? mResult.cropRect : none,
-                               &origin = hasBuffer ? mResult.originCropRect : none;
-        add(out, "rotation", mResult.rotation);
-        add(out, "identity", mResult.timeStamp);
-        add(out, "app_algoflag", mResult.appAlgoFlag);
-        add(out, "width", isCapture() ? mResult.imageWidth : mWidth);
-        add(out, "height", isCapture() ? mResult.imageHeight : mHeight);
-        add(out, "stride", mStride);
-        add(out, "buffer_type", isCapture() && mResult.outputFormat == OUTPUT_RAW ? kRaw16 : mBufferType);
-        add(out, "crop_left", crop.left);
-        add(out, "crop_top", crop.top);
-        add(out, "crop_right", crop.right);
-        add(out, "crop_bottom", crop.bottom);
-        add(out, "origin_crop_left", origin.left);
-        add(out, "origin_crop_top", origin.top);
-        add(out, "origin_crop_right", origin.right);
-        add(out, "origin_crop_bottom", origin.bottom);
-        add(out, "message_type", messageType());
-        add(out, "scanline", mScanline);
-    }
-    void appendCapture(KV& out) const {
-        const ProcessDataResult& preview = mResult.previewResult;
-        add(out, "st_width", isCapture() ? mResult.superTextWidth : 0);
-        add(out, "st_height", isCapture() ? mResult.superTextHeight : 0);
-        addFlag(out, "has_st_result", isCapture() && mResult.superTextSizeChanged);
-        add(out, "is_last_videoframe", isFrame() ? preview.videoLastFrame : 0);
-        add(out, "is_start_interoplation", isPreview() ? preview.videoStartInterpolation : 0);
-        add(out, "is_motion_detected", isPreview() ? preview.videoMotionDetected : 0);
-        addFlag(out, "is_need_detach", isPreview() && preview.needDetach);
-        addFlag(out, "heif_encode_in_vyn", isCapture() && (isMTKPlatform() || encodedHere()));
-        addFlag(out, "dng_encode_in_vyn", isCapture() && mResult.outputFormat == OUTPUT_RAW);
-        add(out, "noise_reduction_strength", isCapture() ? mResult.noiseReductionStrength : 0);
-    }
-    void appendPreview(KV& out) const {
-        add(out, "ref_timestamp", isPreview() ? mResult.refTimestamp : -1);
-        add(out, "cover_timestamp", isPreview() ? mResult.coverTimestamp : -1);
-        add(out, "ref_ev", isPreview() ? param("resultinfo_ref_ev", 0) : 0);
-        add(out, "frame_id", mResult.image.frameId);
-        add(out, "output_picture_count", isCapture() ? param("resultinfo_output_picture_count", 0) : 0);
-        add(out, "output_picture_index", isCapture() ? param("resultinfo_output_picture_index", 0) : 0);
-        add(out, "ref_frame_type", isPreview() ? param("resultinfo_ref_frame_type", -1) : -1);
-        add(out, "role", isCapture() ? mResult.image.role : -1);
-        if (isFrame() && !mResult.pipelineName.empty())
-            out.push_back({"resultinfo_pipeline_name", mResult.pipelineName});
-        if (mResult.image.imageBuffer && !mResult.zoomSize.empty())
-            out.push_back({"current_zoom_size", mResult.zoomSize});
-    }
+void describeCapture(const callback_data_t& result, vyn_result_info_t& info) {
+    info.stWidth = result.superTextWidth;
+    info.stHeight = result.superTextHeight;
+    info.hasStResult = result.superTextSizeChanged;
+    info.width = result.imageWidth;
+    info.height = result.imageHeight;
+    if (result.outputFormat == OUTPUT_RAW) info.bufferType = kRaw16;
+    info.noiseReductionStrength = result.noiseReductionStrength;
+    info.heifEncodeInVyn = isMTKPlatform() || isEncodedHere(result);
+    info.dngEncodeInVyn = result.outputFormat == OUTPUT_RAW;
+    info.outputPictureCount = paramOf(result, "resultinfo_output_picture_count", 0);
+    info.outputPictureIndex = paramOf(result, "resultinfo_output_picture_index", 0);
+    info.role = result.image.role;
+    if (!result.image.imageBuffer) return;
+    if (const PlaneLock lock(result.image.imageBuffer, kLockReadWrite); lock)
+        info.scanline = lock.planes.planes[0].scanline;
+}
 
-    const callback_data_t& mResult;
-    const int mType;
-    uint32_t mWidth = 0, mHeight = 0, mStride = 0, mBufferType = 0, mScanline = 0;
-};
+void describePreview(const callback_data_t& result, vyn_result_info_t& info) {
+    const ProcessDataResult& preview = result.previewResult;
+    info.isMotionDetected = preview.videoMotionDetected;
+    info.isStartInterpolation = preview.videoStartInterpolation;
+    info.coverTimestamp = result.coverTimestamp;
+    info.refTimestamp = result.refTimestamp;
+    info.isNeedDetach = preview.needDetach;
+    info.refEv = paramOf(result, "resultinfo_ref_ev", 0);
+    info.refFrameType = paramOf(result, "resultinfo_ref_frame_type", -1);
+}
+
+vyn_result_info_t infoOf(const callback_data_t& result, int type) {
+    vyn_result_info_t info;
+    info.rotation = result.rotation;
+    info.identity = result.timeStamp;
+    info.appAlgoFlag = result.appAlgoFlag;
+    info.frameId = result.image.frameId;
+    info.messageType = messageTypeOf(result, type);
+    if (result.image.imageBuffer) describeBuffer(result, info);
+    if (type == CAPTURE_RESULT) describeCapture(result, info);
+    if (type == PREVIEW_RESULT) describePreview(result, info);
+    if (type == PREVIEW_RESULT || type == DROPPED_FRAME) {
+        info.pipelineName = result.pipelineName;
+        info.isLastVideoFrame = result.previewResult.videoLastFrame;
+    }
+    return info;
+}
 
 // The record's own parameters; the times go together into one text, "name:value,name:value".
 std::string appendParams(const KV& params, KV& out) {
@@ -153,12 +127,60 @@ void appendErrorCodes(KV& out) {
 
 }  // namespace
 
+void covertResultInfo2Vector(KV& out, const vyn_result_info_t& info) {
+    const auto add = [&out](const char* key, auto value) {
+        std::string text;
+        if constexpr (std::is_same_v<decltype(value), bool>)
+            text = value ? "true" : "false";
+        else
+            text = std::to_string(value);
+        out.push_back({std::string("resultinfo_") + key, std::move(text)});
+    };
+    add("rotation", info.rotation);
+    add("identity", info.identity);
+    add("app_algoflag", info.appAlgoFlag);
+    add("width", info.width);
+    add("height", info.height);
+    add("stride", info.stride);
+    add("buffer_type", info.bufferType);
+    add("crop_left", info.crop.left);
+    add("crop_top", info.crop.top);
+    add("crop_right", info.crop.right);
+    add("crop_bottom", info.crop.bottom);
+    add("origin_crop_left", info.originCrop.left);
+    add("origin_crop_top", info.originCrop.top);
+    add("origin_crop_right", info.originCrop.right);
+    add("origin_crop_bottom", info.originCrop.bottom);
+    add("message_type", info.messageType);
+    add("scanline", info.scanline);
+    add("st_width", info.stWidth);
+    add("st_height", info.stHeight);
+    add("has_st_result", info.hasStResult);
+    add("is_last_videoframe", info.isLastVideoFrame);
+    add("is_start_interoplation", info.isStartInterpolation);
+    add("is_motion_detected", info.isMotionDetected);
+    add("is_need_detach", info.isNeedDetach);
+    add("heif_encode_in_vyn", info.heifEncodeInVyn);
+    add("dng_encode_in_vyn", info.dngEncodeInVyn);
+    add("noise_reduction_strength", info.noiseReductionStrength);
+    add("ref_timestamp", info.refTimestamp);
+    add("cover_timestamp", info.coverTimestamp);
+    add("ref_ev", info.refEv);
+    add("frame_id", info.frameId);
+    add("output_picture_count", info.outputPictureCount);
+    add("output_picture_index", info.outputPictureIndex);
+    add("ref_frame_type", info.refFrameType);
+    add("role", info.role);
+    if (!info.pipelineName.empty()) out.push_back({"resultinfo_pipeline_name", info.pipelineName});
+    if (!info.zoomSize.empty()) out.push_back({"current_zoom_size", info.zoomSize});
+}
+
 void camVynSetResultInfo(const callback_data_t& result, int msgType, KV& out, const KV*) {
-    const ResultInfo info(result, msgType);
+    const vyn_result_info_t info = infoOf(result, msgType);
     const KV* decision = result.pDecisionResult;
     VYN_LOGD(LOGIC, "callback msgType: %d, message Type: %d, stresult: %d, decisionResult size: %d", msgType,
-             info.messageType(), result.superTextSizeChanged, decision ? static_cast<int>(decision->size()) : 0);
-    info.append(out);
+             info.messageType, result.superTextSizeChanged, decision ? static_cast<int>(decision->size()) : 0);
+    covertResultInfo2Vector(out, info);
     if (decision) out.insert(out.end(), decision->begin(), decision->end());
     const std::string times = appendParams(result.params, out);
     appendErrorCodes(out);

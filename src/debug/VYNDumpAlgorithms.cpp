@@ -60,18 +60,8 @@ int dumpedSlots(const PictralData& data, const DumpedAlgo& algo, bool isAfter, u
 
 // Null: no image that could be looked at.
 const char* extensionOf(uint32_t format) {
-    switch (format) {
-        case kNv21:
-        case kNv12:
-        case kP010:
-        case kVendorP010:
-            return "yuv";
-        case kRaw16:
-        case kRaw10:
-            return "raw";
-        default:
-            return nullptr;
-    }
+    const std::string_view extension = VYNDump::fileExtension(format);
+    return extension == "yuv" || format == kRaw16 || format == kRaw10 ? extension.data() : nullptr;
 }
 
 bool isNodeSelected(const std::string& mask, const std::string& name) {

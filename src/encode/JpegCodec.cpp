@@ -19,6 +19,7 @@
 #include <system/camera_metadata.h>
 
 #include <algorithm>
+#include <cstring>
 #include <mutex>
 #include <optional>
 #include <system_error>
@@ -92,7 +93,8 @@ private:
     void makeRoom(AHardwareBuffer*& buffer);
     int encode(AHardwareBuffer*& buffer, void* algoLibHandle, unsigned char quality, int mirror);
     void correctExif(AHardwareBuffer* jpeg);
-    void addGainMap(AHardwareBuffer* jpeg);
+    void addGainMap(AHardwareBuffer*& jpeg);
+    void makeRoomForGainMap(AHardwareBuffer*& jpeg, size_t mapBytes);
 
     PictralData* const data;
     const int callerType;
@@ -163,14 +165,39 @@ void JpegEncode::correctExif(AHardwareBuffer* jpeg) {
         rewriteExifDataInJpeg(data, jpeg);
 }
 
+// The JPEG may have filled its buffer.
+void JpegEncode::makeRoomForGainMap(AHardwareBuffer*& jpeg, size_t mapBytes) {
+    constexpr size_t kDescriptions = 8192;  // of the picture and of its map
+    const size_t needed = data->codecSize + mapBytes + kDescriptions;
+    BufferRef old;  // goes after its lock
+    const PlaneLock from(jpeg, kLockRead);
+    if (!from || needed <= from.planes.size || needed > UINT32_MAX) return;
+    AHardwareBuffer* larger = nullptr;
+    if (!replaceOutputBuffer(larger, static_cast<uint32_t>(needed))) return;
+    BufferRef owned(larger);
+    {
+        const PlaneLock to(larger, kLockReadWrite);
+        if (!to) return;
+        memcpy(to.planes.planes[0].data, from.planes.planes[0].data, data->codecSize);
+    }
+    old.reset(std::exchange(jpeg, owned.release()));
+}
+
 // The plain JPEG stays when this fails.
-void JpegEncode::addGainMap(AHardwareBuffer* jpeg) {
+void JpegEncode::addGainMap(AHardwareBuffer*& jpeg) {
     const UltraHDRInfo* const info = data->pUltraHDRInfo;
     const bool hasLocalMap =
         callerType == JPEG_CALLER_FINAL && gGainMapEncodingBuffer && !gGainMapEncodingBuffer->data.empty();
     const bool isUltraHdr = info && data->param("ultra_hdr_enable", false) &&
                             ((info->pGainmap && info->pGainmap->image) || data->param("dolby_enable", false));
     if (!hasLocalMap && !isUltraHdr) return;
+    // A map of three channels, made of the picture, has a pixel for 16 of its.
+    size_t mapBytes = size_t{3} * mImage.width * mImage.height / 16;
+    if (hasLocalMap)
+        mapBytes = gGainMapEncodingBuffer->data.size();
+    else if (info->pGainmap && info->pGainmap->image)
+        mapBytes = size_t{info->pGainmap->image->stride} * info->pGainmap->image->height;
+    makeRoomForGainMap(jpeg, mapBytes);
     const int status = hasLocalMap ? VYNUltraHdr::jpegrCodec(data, jpeg, gGainMapEncodingBuffer, 0)
                                    : VYNUltraHdr::jpegrCodec(data, jpeg, nullptr, callerType);
     if (status != 0) VYN_LOGE(ALGO_INTERFACE, "no gain map in the JPEG, status: %d", status);
@@ -210,7 +237,10 @@ int JpegEncode::run(void** jpegBuffer, void* algoLibHandle, unsigned char qualit
     const bool ranBeside = sideEncoder.joinable();
     if (ranBeside) sideEncoder.join();
     if (hasSideImages) paralswEncoder(data, request, !ranBeside);
-    if (status == 0) addGainMap(buffer);
+    if (status == 0) {
+        addGainMap(buffer);
+        *jpegBuffer = buffer;
+    }
     VYN_LOGI(ALGO_INTERFACE, "SW&HW encode end");
     return status;
 }

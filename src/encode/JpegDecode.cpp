@@ -28,6 +28,17 @@ constexpr uint32_t kBandRows = 16;  // what one raw read of a 4:2:0 picture give
 
 // ---- pixels
 
+// In place, with the factors of a JPEG in parts of 65536.
+void toLumaAndChroma(JSAMPLE* pixel, uint32_t count) {
+    constexpr int kHalf = 1 << 15, kNeutral = (128 << 16) + kHalf - 1;
+    for (const JSAMPLE* const end = pixel + size_t{3} * count; pixel != end; pixel += 3) {
+        const int red = pixel[0], green = pixel[1], blue = pixel[2];
+        pixel[0] = (19595 * red + 38470 * green + 7471 * blue + kHalf) >> 16;
+        pixel[1] = (-11059 * red - 21709 * green + 32768 * blue + kNeutral) >> 16;
+        pixel[2] = (32768 * red - 27439 * green - 5329 * blue + kNeutral) >> 16;
+    }
+}
+
 // libjpeg reports an error by a call that must not return. The decoder's steps therefore run in attempt(), to which the
 // error handler jumps back: a step may hold nothing that needs a destructor.
 class JpegToNv21 {
@@ -108,7 +119,10 @@ bool JpegToNv21::start(const uint8_t* jpeg, size_t size) {
         const uint64_t pixels = uint64_t{mInfo.image_width} * mInfo.image_height;
         if (pixels == 0 || pixels * 3 / 2 > kMostBytes) return false;
         mInfo.raw_data_out = isPlain420();
-        mInfo.out_color_space = mInfo.num_components == 1 ? JCS_GRAYSCALE : JCS_YCbCr;
+        // What stores RGB comes as it is: libjpeg makes no luma and chroma of it.
+        mInfo.out_color_space = mInfo.num_components == 1           ? JCS_GRAYSCALE
+                                : mInfo.jpeg_color_space == JCS_RGB ? JCS_RGB
+                                                                    : JCS_YCbCr;
         mInfo.do_fancy_upsampling = FALSE;
         jpeg_start_decompress(&mInfo);
         VYN_LOGI(ALGO_JPEGCODEC, "jpeg2yuv jpegInfo [%d %d %d]", mInfo.output_width, mInfo.output_height,
@@ -151,6 +165,8 @@ bool JpegToNv21::read(const VynBufferPlanes& image) {
 void JpegToNv21::readScanlines(uint32_t rows) {
     JSAMPARRAY target = mPacked ? mPacked : mLuma;
     for (uint32_t row = 0; row < rows;) row += jpeg_read_scanlines(&mInfo, target + row, rows - row);
+    if (mInfo.out_color_space == JCS_RGB)
+        for (uint32_t row = 0; row < rows; ++row) toLumaAndChroma(mPacked[row], mInfo.output_width);
     if (mPacked) averageChroma(rows);
 }
 
@@ -191,8 +207,6 @@ void JpegToNv21::store(const VynBufferPlanes& image, uint32_t top, uint32_t rows
 
 // ---- EXIF
 
-ExifRef parseExif(const uint8_t* jpeg, unsigned size) { return ExifRef(exif_data_new_from_data(jpeg, size)); }
-
 // The tag in the first of the directories that has it; 0 when none has.
 int shortOf(ExifData& exif, ExifTag tag, std::initializer_list<ExifIfd> directories) {
     for (const ExifIfd directory : directories) {
@@ -207,7 +221,7 @@ int shortOf(ExifData& exif, ExifTag tag, std::initializer_list<ExifIfd> director
 int exifShortOf(AHardwareBuffer* jpeg, unsigned size, ExifTag tag) {
     const PlaneLock lock(jpeg, kLockReadWrite);
     if (!lock) return 0;
-    const ExifRef exif = parseExif(lock.planes.planes[0].data, std::min(size, lock.planes.size));
+    const ExifRef exif = findExif(lock.planes.planes[0].data, std::min(size, lock.planes.size));
     if (!exif) {
         VYN_LOGE(ALGO_JPEGCODEC, "exifData is null!");
         return 0;
@@ -273,7 +287,7 @@ int swJpegToNv21(PictralData* data) {
 }
 
 int getOrientationFromExifRaw(const unsigned char* bytes, unsigned size) {
-    const ExifRef exif = parseExif(bytes, size);
+    const ExifRef exif = findExif(bytes, size);
     if (!exif) return 0;
     return shortOf(*exif, EXIF_TAG_ORIENTATION,
                    {EXIF_IFD_0, EXIF_IFD_1, EXIF_IFD_EXIF, EXIF_IFD_GPS, EXIF_IFD_INTEROPERABILITY});

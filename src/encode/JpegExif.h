@@ -53,6 +53,8 @@ unsigned char* prepareExifData(VYNExifData* exif, unsigned& exifLength, unsigned
 
 // ---- segments of a finished JPEG
 
+ExifRef findExif(const uint8_t* jpeg, size_t size);  // whatever stands before it; null without readable data
+
 // Both work on the codecSize bytes in the buffer and update codecSize. A JPEG that can't be read stays as it was.
 void rewriteExifDataInJpeg(PictralData* data, AHardwareBuffer* jpeg);
 void rewriteExifMakerNote(PictralData* data, AHardwareBuffer* jpeg);
@@ -78,6 +80,7 @@ using android::fillExifWhiteBalance;
 using android::fillJpegExifData;
 using android::fillLocalAWBDebugDataInJpegBuffer;
 using android::fillMakerNote;
+using android::findExif;
 using android::getSrcImageExifLen;
 using android::prepareExifData;
 using android::releaseExifDataMem;

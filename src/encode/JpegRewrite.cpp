@@ -181,6 +181,14 @@ std::pair<uint32_t, uint32_t> sizeOf(const JPEGData& jpeg) {
 
 }  // namespace
 
+ExifRef findExif(const uint8_t* jpeg, size_t size) {
+    View rest{jpeg, size}, content;
+    uint8_t marker = 0;
+    while (marker != SOS && takeSegment(rest, marker, content))
+        if (isExif(marker, content)) return parseExif(content);
+    return nullptr;
+}
+
 ExifData* JPEGData::exif() const {
     for (const Segment& segment : segments)
         if (segment.exif) return segment.exif.get();

@@ -78,6 +78,10 @@ void VYNCaptureManager::findLibraryEntries(void* library, bool needClient) {
 // the pools.
 VYNCaptureManager::~VYNCaptureManager() {
     endOpenCapture();
+    for (OpenCapture& stage : std::exchange(m_secondStages, {})) {
+        swapOpenCapture(stage);
+        endOpenCapture();
+    }
     m_capModeMgr->endPause();  // nobody would resume the jobs that the threads still have to finish
     {
         std::unique_lock lock(m_cacheMutex);

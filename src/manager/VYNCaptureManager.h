@@ -144,6 +144,27 @@ private:
         bool fromCameraExtension = false;
     };
     using ClientPtr = std::shared_ptr<AlgoClient>;
+    // A capture that waits aside while a call is for another one.
+    struct OpenCapture {
+        RecordPtr record;
+        std::vector<BufferRef> companionImages;
+        int64_t memSize = 0;
+    };
+    // Makes the capture that a call's identity means the open one until the call ends. None is open when it means one
+    // that isn't there.
+    class NamedCapture {
+    public:
+        NamedCapture(VYNCaptureManager& manager, const KV& params, bool mayBeginSecondStage = false);
+        ~NamedCapture();
+        NamedCapture(const NamedCapture&) = delete;
+        NamedCapture& operator=(const NamedCapture&) = delete;
+        bool isAnotherOpen() const { return mOther.record != nullptr; }
+
+    private:
+        VYNCaptureManager& mManager;
+        OpenCapture mOther;
+        bool mIsSwapped = false;
+    };
     static constexpr int kIdleTimer = 5, kDeinitTimer = 9;
 
     void findLibraryEntries(void* library, bool needClient);
@@ -187,6 +208,8 @@ private:
     // the capture being taken
     void endOpenCapture();
     void openCapture(const PictralData& from);
+    void swapOpenCapture(OpenCapture& other);
+    bool openSecondStage(const KV& params, int64_t identity);
     int postStart(RecordPtr record);
     int postOrHold(VYNCmdType type, RecordPtr record);
     RecordPtr makeFrameRecord(const KV& params, const image_info_t& image);
@@ -257,9 +280,10 @@ private:
     int m_smultState = 0;
     RecordPtr m_procData;                      // the capture record, until the request takes it
     std::vector<BufferRef> m_companionImages;  // keeps tuning data until it is paired
-    std::atomic<uint64_t> m_captureSequenceId{VYNCmdThread::kNoSeqId};
-    int m_needCache = 0;                // commands are held, under m_cacheMutex
-    std::list<HeldCommand> m_cacheSeq;  // in their order, under m_cacheMutex
+    std::list<OpenCapture> m_secondStages;     // whose frames come in beside the captures that the client takes
+    std::atomic<uint64_t> m_captureSequenceId{VYNCmdThread::kNoSeqId};  // the last one given out
+    int m_needCache = 0;                                                // commands are held, under m_cacheMutex
+    std::list<HeldCommand> m_cacheSeq;                                  // in their order, under m_cacheMutex
     int64_t m_captureMemSize = 0;
     std::atomic<int> m_thermalLevel{-1};
     int m_capVisualEnable = 0;

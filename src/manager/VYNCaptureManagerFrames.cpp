@@ -141,11 +141,11 @@ void VYNCaptureManager::addToCapture(PictralData& capture, PictralData& frame, c
     const bool isVisible = m_capVisualEnable != 0 && !deferred;
     if (isVisible)
         VYNDrawAlgoText::appendTimeInfo("frame" + std::to_string(index), gettid(), m_captureTimer->getStartTime(),
-                                        m_captureTimer->getEndTime(), m_captureSequenceId);
+                                        m_captureTimer->getEndTime(), capture.captureSequenceId);
     if (rearSelfMode != 0)
         updateOrientation(&frame, &capture, capture.logicMetadata[index],
                           getMetadataByLogicCameraId(frame.logicCameraId));
-    if (isVisible) VYNDrawAlgoText::setHALTime(&frame, desc.format, m_captureSequenceId);
+    if (isVisible) VYNDrawAlgoText::setHALTime(&frame, desc.format, capture.captureSequenceId);
 }
 
 // ---- pixels

@@ -124,6 +124,53 @@ void VYNCaptureManager::openCapture(const PictralData& from) {
     if (isDeferred(from)) params.set("capture_job_type", "1");
 }
 
+void VYNCaptureManager::swapOpenCapture(OpenCapture& other) {
+    std::swap(m_procData, other.record);
+    std::swap(m_companionImages, other.companionImages);
+    std::swap(m_captureMemSize, other.memSize);
+}
+
+// False when no capture waits for its second stage under the identity.
+bool VYNCaptureManager::openSecondStage(const KV& params, int64_t identity) {
+    const std::optional<PictralHead> head = m_capModeMgr->takeSecondStage(identity);
+    if (!head) return false;
+    vynTimerDelete(kIdleTimer);
+    const RecordPtr from = makeRecord(&m_vendorTagMap);
+    takeParams(*from, params);
+    static_cast<PictralHead&>(*from) = *head;
+    openCapture(*from);
+    return true;
+}
+
+VYNCaptureManager::NamedCapture::NamedCapture(VYNCaptureManager& manager, const KV& params, bool mayBeginSecondStage)
+    : mManager(manager) {
+    const auto pair = std::find_if(params.rbegin(), params.rend(), [](const auto& p) { return p.key == "identity"; });
+    const int64_t identity = pair == params.rend() ? 0 : parseNumber<int64_t>(pair->value, 0);
+    const RecordPtr& open = manager.m_procData;
+    // The pictures of a burst may have identities of their own.
+    if (open && (isSameCapture(identity, open->identity) || VYNParamsHolder::get(params, "burst_shot", false))) return;
+
+    auto& stages = manager.m_secondStages;
+    const auto stage = std::find_if(stages.rbegin(), stages.rend(), [identity](const OpenCapture& capture) {
+        return isSameCapture(identity, capture.record->identity);
+    });
+    if (stage != stages.rend()) {
+        mOther = std::move(*stage);
+        stages.erase(std::next(stage).base());
+    }
+    mIsSwapped = true;
+    manager.swapOpenCapture(mOther);
+    if (open || (mayBeginSecondStage && manager.openSecondStage(params, identity)) || !mOther.record) return;
+    VYN_LOGE(LOGIC, "a call for %lld, but %lld is open", static_cast<long long>(identity),
+             static_cast<long long>(mOther.record->identity));
+}
+
+VYNCaptureManager::NamedCapture::~NamedCapture() {
+    if (!mIsSwapped) return;
+    mManager.swapOpenCapture(mOther);
+    if (mOther.record) mManager.m_secondStages.push_back(std::move(mOther));
+}
+
 // Needs m_cacheMutex. Once a command is held, all that come later wait behind it.
 int VYNCaptureManager::postOrHold(VYNCmdType type, RecordPtr record) {
     if (m_needCache != 0 || !m_cacheSeq.empty()) {
@@ -173,6 +220,7 @@ int VYNCaptureManager::addFrameBuff(const KV& params, const std::vector<image_in
         return -1;
     }
     const image_info_t& image = images.front();
+    const NamedCapture capture(*this, params, true);
     RecordPtr frame = makeFrameRecord(params, image);
     if (!frame || !belongsToCapture(*frame)) return -1;
 
@@ -223,10 +271,10 @@ RecordPtr VYNCaptureManager::makeFrameRecord(const KV& params, const image_info_
     return frame;
 }
 
-// Cameras go on delivering after a cancel. Only bursts and second stages open a capture with a frame.
+// Cameras go on delivering after a cancel. Only bursts open a capture with a frame.
 bool VYNCaptureManager::belongsToCapture(PictralData& frame) {
     if (m_procData) return true;
-    if (!frame.param("burst_shot", false) && !m_capModeMgr->needReprocess(&frame)) {
+    if (!frame.param("burst_shot", false)) {
         VYN_LOGE(LOGIC, "no capture for the frame, identity: %lld", static_cast<long long>(frame.identity));
         return false;
     }
@@ -260,7 +308,7 @@ void VYNCaptureManager::announceObjects(VYNParamsHolder& params, const ClientPtr
 // From here on the frame belongs to the library, whatever becomes of its command.
 void VYNCaptureManager::sendFrame(RecordPtr frame, const ClientPtr& client) {
     const bool isSentAlone = frame->param("need_call_add_frame", true);
-    frame->captureSequenceId = m_captureSequenceId;
+    frame->captureSequenceId = m_procData->captureSequenceId;
     const bool isSentAhead = client && client->needSendFrameToAlgo(frame.get());
     if (!isSentAlone) {
         // The capture record has the same pointers, but for a companion's metadata: these go with the frame's record.

@@ -129,17 +129,13 @@ int VYNCaptureManager::processImages(const KV& params, const std::vector<image_i
     VYN_TRACE("VYNCaptureManager::processImages");
     const AutoTimeCalculater timer("processImages", 20, 0);
     m_smultState = simulation;
+    const NamedCapture capture(*this, params);
     return doProcessImages(params, images, algos, watermark, false);
 }
 
 int VYNCaptureManager::cancelProcess(const KV& params, const std::vector<image_info_t>& images) {
-    if (!m_procData) return 0;
-    const int64_t identity = getValue(params, "identity", 0);
-    if (identity >= 1 && m_procData->identity >= 1 && identity != m_procData->identity) {
-        VYN_LOGE(LOGIC, "cancel of %lld, but %lld is open", static_cast<long long>(identity),
-                 static_cast<long long>(m_procData->identity));
-        return -1;
-    }
+    const NamedCapture capture(*this, params);
+    if (!m_procData) return capture.isAnotherOpen() ? -1 : 0;
     slogan_info_v none;
     return doProcessImages(params, images, {}, none, true);
 }
@@ -236,7 +232,6 @@ void VYNCaptureManager::completeRecord(PictralData& record, bool cancel, const C
     params.set("original_output_height", params.get("output_height", 0));
     if (settingsOf(record).fromCameraExtension) params.set("thermal_level", m_thermalLevel.load());
 
-    record.captureSequenceId = m_captureSequenceId;
     const auto metadata = std::find_if(std::begin(record.logicMetadata), std::end(record.logicMetadata),
                                        [](const camera_metadata* entry) { return entry != nullptr; });
     describeCamera(record, metadata == std::end(record.logicMetadata) ? nullptr : *metadata, -1);

@@ -32,7 +32,7 @@ void VYNBufferManager::setBufferName(AHardwareBuffer* buffer, const std::string&
     if (!buffer || name.empty()) return;
     camVynSetDmaBufNameToKernel(camVynBufferGetFd(buffer), name.c_str());
     std::lock_guard lock(mMutex);
-    mNames.insert_or_assign(buffer, name);
+    mNames.insert_or_assign(buffer, Name{name});
 }
 
 void VYNBufferManager::restoreBufferName(AHardwareBuffer* buffer) {
@@ -40,7 +40,7 @@ void VYNBufferManager::restoreBufferName(AHardwareBuffer* buffer) {
     {
         std::lock_guard lock(mMutex);
         const auto found = mNames.find(buffer);
-        if (found != mNames.end()) name = found->second;
+        if (found != mNames.end()) name = found->second.text;
     }
     if (name.empty())
         VYN_LOGW(LOGIC, "can't find bufferName for: %p", buffer);
@@ -54,8 +54,17 @@ void VYNBufferManager::clearBufferNameMap() {
 }
 
 void VYNBufferManager::forgetPlanes(AHardwareBuffer* buffer) {
+    constexpr size_t kMostNames = 512;
     std::lock_guard lock(mMutex);
     mLayouts.erase(buffer);
+    const auto name = mNames.find(buffer);
+    if (name == mNames.end()) return;
+    name->second.released = ++mReleases;
+    if (mNames.size() > kMostNames)
+        std::erase_if(mNames, [this](const auto& entry) {
+            const uint64_t released = entry.second.released;
+            return released != 0 && released + kMostNames / 2 < mReleases;
+        });
 }
 
 std::string VYNBufferManager::describe(AHardwareBuffer* buffer) {
@@ -63,7 +72,7 @@ std::string VYNBufferManager::describe(AHardwareBuffer* buffer) {
     const auto layout = mLayouts.find(buffer);
     const auto name = mNames.find(buffer);
     return (layout == mLayouts.end() ? std::string() : layout->second.toStr()) + " " +
-           (name == mNames.end() ? std::string() : name->second);
+           (name == mNames.end() ? std::string() : name->second.text);
 }
 
 }  // namespace android

@@ -2,6 +2,7 @@
 
 #include <pictral/VYNRecords.h>
 
+#include <cstdint>
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -9,8 +10,8 @@
 namespace android {
 
 // What is known of each hardware buffer: the layout of its planes and the name under which the kernel accounts for it.
-// Names outlive a released reference, since another holder may still restore them; registering planes forgets the name
-// of a buffer that stood at this address before.
+// Names outlive a released reference, since another holder may still restore them, until many others were released;
+// registering planes forgets the name of a buffer that stood at this address before.
 class VYNBufferManager {
 public:
     static VYNBufferManager& getInstance();
@@ -24,7 +25,12 @@ public:
 private:
     std::mutex mMutex;  // over both tables
     std::unordered_map<AHardwareBuffer*, VynBufferDesc> mLayouts;
-    std::unordered_map<AHardwareBuffer*, std::string> mNames;
+    struct Name {
+        std::string text;
+        uint64_t released = 0;  // which release was its last; 0: none yet
+    };
+    std::unordered_map<AHardwareBuffer*, Name> mNames;
+    uint64_t mReleases = 0;
 };
 
 }  // namespace android

@@ -99,7 +99,7 @@ using File = std::unique_ptr<FILE, FileClose>;
 Meta* copyWithRoom(const Meta* source, size_t spareEntries, size_t spareData) {
     if (!source) return nullptr;
     std::lock_guard lock(metadataMutex());
-    if (validate_camera_metadata_structure(source, nullptr) != 0) return failedCopy(0);
+    if (!VYNMetadata::isSound(source)) return failedCopy(0);
     const size_t entries = get_camera_metadata_entry_count(source) + spareEntries;
     const size_t data = get_camera_metadata_data_count(source) + spareData;
     const size_t size = calculate_camera_metadata_size(entries, data);
@@ -165,6 +165,8 @@ size_t VYNMetadata::getRecord(const Meta* meta, const VYNVendorTagMap& map, cons
     return 0;
 }
 
+bool VYNMetadata::isSound(const Meta* meta) { return !meta || validate_camera_metadata_structure(meta, nullptr) == 0; }
+
 Meta* VYNMetadata::copyMetadata(const Meta* source) { return copyWithRoom(source, kSpareEntries, kSpareData); }
 
 Meta* VYNMetadata::mergeMetadata(const Meta* meta, const VYNVendorTagMap& map, const Meta* other,
@@ -172,8 +174,7 @@ Meta* VYNMetadata::mergeMetadata(const Meta* meta, const VYNVendorTagMap& map, c
     constexpr uint32_t kFirstVendorTag = 0x80000000;
     if (!meta || !other) return nullptr;
     const size_t count = get_camera_metadata_entry_count(other);
-    Meta* const merged =
-        copyWithRoom(meta, count + kSpareEntries, get_camera_metadata_data_count(other) + kSpareData);
+    Meta* const merged = copyWithRoom(meta, count + kSpareEntries, get_camera_metadata_data_count(other) + kSpareData);
     for (size_t i = 0; merged && i < count; ++i) {
         camera_metadata_ro_entry_t entry;
         if (get_camera_metadata_ro_entry(other, i, &entry) != 0) continue;

@@ -146,7 +146,7 @@ class MemMap {
 public:
     void insert(int64_t jobId, int64_t bytes);
     void erase(int64_t jobId);
-    int32_t fetch(int64_t jobId);  // and forgets it; 0 when unknown
+    int64_t fetch(int64_t jobId);  // and forgets it; 0 when unknown
     int64_t sum() const;
     void show() const;
 

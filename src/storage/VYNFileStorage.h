@@ -33,19 +33,19 @@ public:
     static std::string getJobName(const JobInfo& job);
     static std::string getJobDirectory(const JobInfo& job, const std::string& root);   // whether it exists or not
     static std::string findJobDirectory(const JobInfo& job, const std::string& root);  // also in the older form; or ""
-    static std::vector<std::string> listFiles(const char* directory);                  // in the directory's order
+    // All that belongs to a job's id, the job itself first: also when the store knows it by another type or group, and
+    // results that stand apart.
+    static std::vector<std::string> findJobDirectories(const JobInfo& job, const std::string& root);
+    static std::vector<std::string> listFiles(const char* directory);  // in the directory's order
     static std::vector<std::string> listFolders(const char* directory);
     static std::vector<std::string> getStartFilename(const char* directory, const std::string& prefix);  // one or none
-    static std::vector<JobInfo> filterJobV1(const std::vector<std::string>& names, const std::string& pattern);
-    static void filterJob(const std::vector<std::string>& names, std::vector<JobInfo>& jobs,
-                          const std::string& pattern);
-    static std::vector<Task> filterTask(const std::vector<std::string>& names, const std::string& pattern);
+    // What the names say that are a job's or a task's as a whole. Numbers that don't fit their fields are no match.
+    static std::vector<JobInfo> filterJobV1(const std::vector<std::string>& names);            // by id
+    static void filterJob(const std::vector<std::string>& names, std::vector<JobInfo>& jobs);  // the older form, added
+    static std::vector<Task> filterTask(const std::vector<std::string>& names);                // in the names' order
     static bool isExist(const std::string& path);
     static bool startWith(const std::string& text, const std::string& prefix);
     static bool endWith(const std::string& text, const std::string& suffix);
-
-    // Over whole names. Numbers that don't fit their fields are no match.
-    static const std::string kJobPattern, kOldJobPattern, kTaskPattern;
 
     // ---- what the store holds
     // Removes what a killed process left behind: jobs half deleted, files half written beside finished ones. Call it
@@ -83,7 +83,8 @@ public:
     static bool isValidJob(const std::vector<CacheItem>& items);  // exactly one whole job
     static void removeByJobId(std::vector<CacheItem>& items, int64_t jobId);
     static std::vector<CacheItem> pop(std::vector<CacheItem>& items, int64_t jobId);
-    static std::vector<CacheItem> popMin(std::vector<CacheItem>& items);  // the smallest job id
+    static int64_t getMinJobId(const std::vector<CacheItem>& items);  // 0 when there is none
+    static std::vector<CacheItem> popMin(std::vector<CacheItem>& items);
 
     // ---- writing. Hands a job to the write pool. Without a directory for it the job stays in the list: false.
     static bool pushToWritePool(std::vector<CacheItem>& items, int64_t jobId, const std::string& root, BufMap& bufMap,
@@ -95,7 +96,7 @@ public:
                              EnvParams* env, const std::string& root);
     static bool isWriteByDirectIO(EnvParams* env);
     static bool isAllowedPreUnpack(const KV* params);
-    static void decrementAndCheck(Leftover& left, VYNDataCallback callback, EnvParams* env, const std::string& root);
+    static void decrementAndCheck(Leftover& left, VYNDataCallback callback, const std::string& root);
 
     // ---- releasing
     // All that the item names; then the client closes its image (message 7), unless there is no callback.
@@ -129,12 +130,12 @@ public:
                                   const ResultFunction& done);
     // Hands over a new result (VYN_DELETE), or null and false.
     static void readPreResFromFile(const JobInfo& job, const std::string& root, const ResultFunction& done);
+    static bool isResultName(const std::string& name);
     // Jobs with a usable result, and directories in which nothing but a result is left. Removes outdated results.
     static void getPreResList(const std::string& root, std::vector<long>& validJobIds,
                               std::vector<std::string>& orphanDirs);
 
-    // ---- messages to the client
-    static void callbackUtil(VYNDataCallback callback, int type, std::vector<std::string>* list);
+    // ---- what the client reports of memory and disk with its calls
     static void updateEnvParams(const KV& params, EnvParams& env);
 
     // ---- texts for log lines

@@ -38,7 +38,8 @@ public:
 
     // Takes over what the items of one whole job name. False: nothing was taken, the caller releases them.
     bool saveJob(const std::vector<CacheItem>& items);
-    // Waits for the job. result: an IOResultType; source: a DeferDataSource, untouched after a failure. Items read from
+    // Waits for the job. result: an IOResultType; source: a DeferDataSource, untouched when nothing
+    // was read. Items read from
     // disk come to onItem first, on the reading threads; then all are in out, in no order. After a failure out holds
     // what could be read, which is the caller's, too.
     int loadJob(const JobInfo& job, std::vector<CacheItem>& out, int32_t& result, int32_t& source,
@@ -67,8 +68,10 @@ private:
     struct Request;
     class RequestQueue {
     public:
+        RequestQueue();
+        ~RequestQueue();
         void push(std::unique_ptr<Request> request);
-        void pushAndWait(std::unique_ptr<Request> request);
+        void pushAndWait(std::unique_ptr<Request> request);  // until it has been handled
         std::unique_ptr<Request> pop();
 
     private:
@@ -76,7 +79,7 @@ private:
         std::condition_variable mFilled;
         std::deque<std::unique_ptr<Request>> mRequests;
     };
-    // Jobs in memory; only the request thread moves them, but the read pool fills the ready table.
+    // Jobs in memory. Only the request thread changes a table, but for the ready table, which the read pool fills.
     struct Table {
         mutable std::mutex mutex;  // over items
         std::vector<CacheItem> items;
@@ -85,25 +88,29 @@ private:
     void ioRoutine();
     void handle(Request& request);
     void processSaveRequest(Request& request);
-    void processPreloadRequest(Request& request);
+    void processPreloadRequest(const JobInfo& job);
     void processFetchRequest(Request& request);
-    void processDeleteRequest(Request& request);
+    void processDeleteRequest(const JobInfo& job, const std::string& reason);
     void processForceRequest(bool wait);
-    void processStartRequest();
 
-    bool pushMin(Table& table);  // with the table's mutex held
-    void pushAll(Table& table);
-    bool fetchFromMemory(Request& request);
-    bool fetchFromReadyTable(Request& request);
-    void fetchFromDisk(Request& request);
-    bool moveToLockTable(int64_t jobId);
+    // Writing. False: there is no directory for the job, which stays in the table.
+    bool writeJob(Table& table, int64_t jobId);
+    void writeAllJobs(Table& table);
+
+    bool takeFromTable(Table& table, Request& request, const char* name);
+    bool takeReadyJob(Request& request);
+    void readFromDisk(Request& request);
+    std::shared_ptr<ReadLeft> startReading(const JobInfo& job, const std::vector<Task>& tasks,
+                                           std::vector<CacheItem>* out, std::mutex* outLock,
+                                           const VYNFileStorage::ItemFunction& onItem);
     void reportRead(const JobInfo& job, const std::vector<Task>& tasks);
-    void forgetInMemory(int64_t jobId);
-    void releaseItems(const std::vector<CacheItem>& items);
-    void clearReadyTable();
+    bool moveToLockTable(int64_t jobId);
+
+    // Drops a job from a table. The client closes its images.
+    void dropJob(Table& table, int64_t jobId);
+    void forgetJob(const std::vector<CacheItem>& items);  // no longer in memory, for the figures
 
     bool isKept(const std::string& reason) const;
-    void removeJob(const JobInfo& job);
     void keepJob(const JobInfo& job, std::string reason);
     void unpackJob(const std::string& jobDir, const std::string& outDir, const std::string& name);
     size_t keepLimit(const std::string& reason);
@@ -125,7 +132,7 @@ private:
     EnvParams mEnv;
 
     RequestQueue mRequests;
-    VYNThreadPool mWritePool, mReadPool, mResultReadPool, mResultWritePool;
+    VYNThreadPool mWritePool, mReadPool, mResultWritePool, mResultReadPool;
     std::thread mThread;
 };
 

@@ -148,6 +148,17 @@ TEST_F(Preprocess, PutsTheMasterCamerasFramesFirstAndEachCamerasInOrder) {
     EXPECT_THAT(order, ElementsAre(7, 8, 9, 4, 5));
 }
 
+TEST_F(Preprocess, LeavesTheExposuresOfOneFrameInTheirOrder) {
+    makeInterface();
+    const auto record = capture({});
+    for (int i = 0; i < kMaxInputFrames; ++i) addFrame(*record, 100 - i / 2).evValue = i % 2;
+    algos->adjustInputSeq(record.get());
+    for (int i = 0; i < kMaxInputFrames; ++i) {
+        EXPECT_EQ(record->vynInputBuff[i].frameId, 100 - kMaxInputFrames / 2 + 1 + i / 2);
+        EXPECT_EQ(record->vynInputBuff[i].evValue, i % 2) << i;
+    }
+}
+
 TEST_F(Preprocess, TakesFramesOf3ASyncOutOfTheCapture) {
     makeInterface();
     const auto record = capture({}, {{"ref_frame_index", "3"}});

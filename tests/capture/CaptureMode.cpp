@@ -367,7 +367,10 @@ TEST_F(SerialCaptures, MayComeInTwoStages) {
         start(1);
         frame(1);
         end(cancelled ? kCancel : KV());
-        EXPECT_EQ(manager.trackedCaptures(), cancelled ? 0u : 1u) << "a cancelled capture has no second stage";
+        EXPECT_EQ(manager.trackedCaptures(), 0u) << "nothing of it is in progress";
+        EXPECT_EQ(standin::liveBuffers(), 1u) << "only the encoder's";
+        EXPECT_EQ(manager.getAlgoCaptureProcessDataInfoBySeqId(sequence) != nullptr, !cancelled)
+            << "a cancelled capture has no second stage";
         if (cancelled) break;
         EXPECT_TRUE(manager.isReprocCapture(command().get()));
         frame(2);

@@ -99,6 +99,17 @@ TEST_F(DeferredCaptures, AreTheGovernorsWhoHearsOfLiveOnes) {
     EXPECT_THAT(takeCalls(), ElementsAre("governor execute 9"));
 }
 
+TEST_F(NotingClient, KeepsWhatARefusedCallDidNotTake) {
+    slogan_info_t watermark;
+    watermark.sloganWidth = 12;
+    manager.result = -1;
+    EXPECT_EQ(camVynProcess(nullptr, {}, std::vector<image_info_t>(1), {}, watermark), -1);
+    EXPECT_EQ(watermark.sloganWidth, 12);
+    manager.result = 0;
+    EXPECT_EQ(camVynProcess(nullptr, {}, std::vector<image_info_t>(1), {}, watermark), 0);
+    EXPECT_EQ(watermark.sloganWidth, 0);
+}
+
 TEST_F(DeferredCaptures, NeedTheGovernorsInitialisationAroundTheManagers) {
     g_pGoverner = &governer;
     EXPECT_EQ(camVynInit(nullptr, {}, {}, nullptr), 0);

@@ -11,11 +11,13 @@
 #include <pictral/VynBuffer.h>
 
 #include <dirent.h>
+#include <system/camera_metadata.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 #include <map>
 #include <thread>
 
@@ -254,6 +256,34 @@ TEST_F(WholeCaptures, RefuseNullPointers) {
     for (const int i : {1, 2}) ASSERT_EQ(frame(params, i), 0);
     ASSERT_EQ(request(params), 0);
     EXPECT_EQ(result()["capture_error_code"], "");
+}
+
+// The camera's block may have suffered on its way.
+TEST_F(WholeCaptures, RefuseDamagedMetadata) {
+    const KV params = capture(1, 1);
+    ASSERT_EQ(start(params), 0);
+    image_info_t image;
+    ASSERT_EQ(camVynBufferAllocate(kWidth, kHeight, 17, &image.imageBuffer, 0x33, nullptr), 0);
+    const BufferRef owned(image.imageBuffer);
+    camera_metadata* const made = allocate_camera_metadata(1, 64);
+    const int64_t times[] = {1, 2, 3};
+    add_camera_metadata_entry(made, ANDROID_SENSOR_EXPOSURE_TIME, times, 3);
+    const MetaRef block(camVynMetadataCopy(made));
+    free_camera_metadata(made);
+    camera_metadata_ro_entry_t entry;
+    ASSERT_EQ(find_camera_metadata_ro_entry(block.get(), ANDROID_SENSOR_EXPOSURE_TIME, &entry), 0);
+    constexpr size_t kEntryCount = 12;  // where the block says how many entries it has
+    const uint32_t many = 100'000;
+    memcpy(reinterpret_cast<char*>(block.get()) + kEntryCount, &many, sizeof many);
+    KV answer;
+    for (camera_metadata* image_info_t::*place : {&image_info_t::logicMetadata, &image_info_t::physicMetadata}) {
+        image.logicMetadata = image.physicMetadata = nullptr;
+        image.*place = block.get();
+        EXPECT_EQ(camVynAddFrameBuff({image}, params, {}, answer), -1);
+    }
+    ASSERT_EQ(frame(params, 1), 0);
+    ASSERT_EQ(request(params), 0);
+    EXPECT_EQ(result().message, PICTURE);
 }
 
 TEST_F(WholeCaptures, StartFromInsideTheCallbackOfAnother) {

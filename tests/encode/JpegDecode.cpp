@@ -12,8 +12,10 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 #include <string>
 #include <vector>
 
@@ -81,6 +83,7 @@ TEST_F(JpegDecode, GivesTheSamePixelsAsNv21) {
         {52, 40, 1, 1},
         {33, 17, 2, 1},
         {33, 17, 1, 1, JCS_GRAYSCALE},
+        {33, 17, 1, 1, JCS_RGB},
     };
     for (const Picture& picture : pictures) {
         SCOPED_TRACE(testing::Message() << picture.width << "x" << picture.height << ", " << picture.across << "x"
@@ -97,7 +100,12 @@ TEST_F(JpegDecode, GivesTheSamePixelsAsNv21) {
         ASSERT_EQ(picture.height, int(image.height));
         int worst = 0;
         const auto compare = [&](int component, int x, int y, int is) {
-            const int want = component && picture.colors == JCS_GRAYSCALE ? 128 : sample(component, x, y);
+            const int red = sample(0, x, y), green = sample(1, x, y), blue = sample(2, x, y);
+            const double luma = 0.299 * red + 0.587 * green + 0.114 * blue;
+            const double ofRgb[] = {luma, 128 + (blue - luma) / 1.772, 128 + (red - luma) / 1.402};
+            const int want = picture.colors == JCS_RGB                      ? std::lround(ofRgb[component])
+                             : component && picture.colors == JCS_GRAYSCALE ? 128
+                                                                            : sample(component, x, y);
             worst = std::max(worst, std::abs(want - is));
         };
         for (int y = 0; y < picture.height; ++y) {
@@ -156,6 +164,10 @@ TEST_F(JpegDecode, ReadsTheExifData) {
         fillGroupInfoFromExif(buffer, &data);
         EXPECT_EQ(640u, data.groupInfo->iso);
     }
+    Bytes commented = picture.encode();
+    constexpr uint8_t kComment[] = {0xFF, 0xFE, 0, 6, 'c', 'a', 't', 0};
+    commented.insert(commented.begin() + 2, std::begin(kComment), std::end(kComment));
+    EXPECT_EQ(6, getOrientationFromExifRaw(commented.data(), commented.size()));
     picture.exif.clear();
     const Bytes plain = picture.encode();
     decodeInfoFromExif(input(plain), plain.size(), data.pParamsHolder);

@@ -40,6 +40,7 @@ struct Picture {
         info.in_color_space = colors;
         info.input_components = colors == JCS_GRAYSCALE ? 1 : colors == JCS_CMYK ? 4 : 3;
         jpeg_set_defaults(&info);
+        if (colors == JCS_RGB) jpeg_set_colorspace(&info, JCS_RGB);  // else it would become luma and chroma
         jpeg_set_quality(&info, 98, TRUE);
         info.comp_info[0].h_samp_factor = across;
         info.comp_info[0].v_samp_factor = down;

@@ -261,6 +261,34 @@ TEST_F(UltraHdr, AppliedGainMapsGiveTheBrightPictureBack) {
     }
 }
 
+// Maps of other cameras also darken. A pixel that gets less than no light is black.
+TEST_F(UltraHdr, GainMapsMayDarken) {
+    ASSERT_EQ(0, VYNUltraHdr::uhdrLoadLibrary());
+    constexpr int kWidth = 16, kHeight = 8;
+    const BufferRef sdr = draw<uint8_t>(kWidth, kHeight, kNv21, [](int x, int) {
+        const double gray = x < kWidth / 2 ? 0 : 1;
+        return Light{gray, gray, gray};
+    });
+    PlaneLock nv21(sdr.get(), kLockRead);
+    Bytes map(4 * kWidth * kHeight, 0);
+    constexpr float kLeast = 0.5, kOffset = 1 / 64.f;
+    GainmapMetadata metadata{};
+    for (int i = 0; i < 3; ++i) {
+        metadata.ratioMin[i] = kLeast;
+        metadata.ratioMax[i] = 4;
+        metadata.gamma[i] = 1;
+        metadata.epsilonSdr[i] = metadata.epsilonHdr[i] = kOffset;
+    }
+    metadata.displayRatioSdr = 1;
+    metadata.displayRatioHdr = 4;
+    std::vector<uint32_t> shown(kWidth * kHeight);
+    ASSERT_TRUE(VYNUltraHdr::applyGainmap(nv21.planes, {map.data(), 3, kWidth, kHeight, 4 * kWidth, {}}, &metadata,
+                                          shown.data()));
+    EXPECT_EQ(3u << 30, shown.front());
+    const double light = (1 + kOffset) * kLeast - kOffset;
+    EXPECT_NEAR(1023 * hlgSignal({light, light, light}).red, shown.back() & 1023, 3);
+}
+
 // ---- JPEGs with a gain map
 
 TEST_F(UltraHdr, LocalGainMapsTravelWithThePicture) {
@@ -315,6 +343,24 @@ TEST_F(UltraHdr, UltraHdrCapturesAreJoinedWithTheirMap) {
     const Decoded map = decode(file.map.data(), file.map.size());
     EXPECT_EQ(40, map.width);
     EXPECT_NEAR(255 * std::log2(1 + 3 * std::pow(1 - 5.5 / 80, 2)) / std::log2(kPeak), map.pixels[40 + 20], 4);
+}
+
+// The buffer of a group photo is kept from a smaller picture, and then as large as the JPEG.
+TEST_F(UltraHdr, JpegsThatFillTheirBufferGetTheirMap) {
+    ASSERT_EQ(0, VYNUltraHdr::uhdrLoadLibrary());
+    void* jpeg = buffer(100, 1, kBlob).release();
+    input(160, 120);
+    data.pParamsHolder->set("ultra_hdr_enable", true);
+    data.pUltraHDRInfo->pGainmap = VYN_NEW(UltraHDRGainmap);
+    data.pUltraHDRInfo->pGainmap->image = rampMap(40, 30);
+    EXPECT_EQ(0, jpegCodecProcess(&data, &jpeg, nullptr, 0, JPEG_CALLER_GROUP, 95, 0));
+    const BufferRef owned(static_cast<AHardwareBuffer*>(jpeg));
+    const PlaneLock lock(owned.get(), kLockRead);
+    const uint8_t* const bytes = lock.planes.planes[0].data;
+    const JoinedFile file({bytes, bytes + data.codecSize});
+    ASSERT_FALSE(file.map.empty());
+    EXPECT_EQ(40, decode(file.map.data(), file.map.size()).width);
+    EXPECT_EQ(160, decode(file.bytes.data(), file.bytes.size()).width);
 }
 
 TEST_F(UltraHdr, WhatCannotBeJoinedLeavesTheJpeg) {

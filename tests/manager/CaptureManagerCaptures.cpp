@@ -220,6 +220,67 @@ TEST_F(Captures, RefuseWhatDoesNotBelongToThem) {
     EXPECT_EQ(standin::liveBuffers(), before);
 }
 
+// The picture would show the scene of another capture.
+TEST_F(Captures, RefuseFramesAndRequestsOfAnother) {
+    const size_t before = standin::liveBuffers();
+    ASSERT_EQ(manager->startCapture(capture(1), 0), 0);
+    ASSERT_EQ(add(capture(1), frame(1)), 0);
+    ASSERT_EQ(manager->startCapture(capture(2), 0), 0);
+    EXPECT_EQ(add(capture(1), frame(2)), -1);
+    EXPECT_EQ(request(capture(1)), -1);
+    for (const KV& params : {capture(2), capture(0)}) EXPECT_EQ(add(params, frame(3)), 0) << "its own, or anybody's";
+    ASSERT_EQ(request(capture(2)), 0);
+    ASSERT_TRUE(waitForEnds(2));
+    manager.reset();
+    EXPECT_THAT(ends(), testing::UnorderedElementsAre(Message{kReleaseImages, 1}, Message{kResult, 2}));
+    EXPECT_EQ(standin::liveBuffers(), before);
+}
+
+// Others come in between, also with their frames.
+TEST_F(CaptureManagerTest, SecondStagesJoinTheirOwnCapture) {
+    standin::Phone phone;
+    configure(phone, R"("com.kelmar.vyn.support.reprocess": {"type": "int", "value": [1]})");
+    for (const char* mode : {"professional", "night"}) {
+        SCOPED_TRACE(mode);
+        const KV twoStages{{"capture_mode", mode}, {"capture_algo_list", "vyn_algo_supernight"}};
+        create();
+        init(twoStages);
+        const size_t before = standin::liveBuffers();
+        const auto inTwoStages = [&](int64_t identity) { return capture(identity, twoStages); };
+        std::vector<Message> expected;
+        const auto expectResult = [&](int64_t identity) {
+            expected.push_back({kResult, identity});
+            ASSERT_TRUE(waitForEnds(expected.size()));
+            EXPECT_EQ(ends(), expected);
+        };
+        const auto takeSecondStage = [&](int64_t identity) {
+            for (int i = 1; i <= 2; ++i) ASSERT_EQ(add(inTwoStages(identity), frame(i)), 0);
+            ASSERT_EQ(request(inTwoStages(identity)), 0);
+        };
+
+        for (const int64_t identity : {1, 2}) {
+            take(inTwoStages(identity));
+            expectResult(identity);
+        }
+        take(capture(3));
+        expectResult(3);
+        takeSecondStage(1);
+        expectResult(1);
+        EXPECT_EQ(add(inTwoStages(1), frame(3)), -1) << "there is no third stage";
+
+        ASSERT_EQ(manager->startCapture(capture(4), 0), 0);
+        ASSERT_EQ(add(capture(4), frame(1)), 0);
+        takeSecondStage(2);
+        ASSERT_EQ(add(capture(4), frame(2)), 0);
+        ASSERT_EQ(request(capture(4)), 0);
+        ASSERT_TRUE(waitForEnds(6));
+        manager.reset();
+        expected.insert(expected.end(), {{kResult, 2}, {kResult, 4}});
+        EXPECT_THAT(ends(), testing::UnorderedElementsAreArray(expected));
+        EXPECT_EQ(standin::liveBuffers(), before);
+    }
+}
+
 // The algorithm takes its time to choose the base frame, the client goes on.
 TEST_F(Captures, OfTheNextStartWaitForTheirOwnEnd) {
     std::atomic<PictralData*> pending{nullptr};

@@ -73,6 +73,29 @@ TEST_F(Records, KeepFramesTogetherForAlgorithmsThatWantThemAtTheEnd) {
     }
 }
 
+// Cameras count in steps of their own, which the first capture must know, too.
+TEST_F(Records, CountExposuresInSixthsFromTheFirstFrame) {
+    camera_metadata* const made = allocate_camera_metadata(1, 16);
+    const camera_metadata_rational_t step{1, 3};
+    add_camera_metadata_entry(made, ANDROID_CONTROL_AE_COMPENSATION_STEP, &step, 1);
+    init_info info;
+    info.params = {{"capture_mode", "common"}, {"camera_id", "0"}, {"logic_camera_id", "0"}};
+    info.staticMetadata = made;
+    manager->init(info);
+    free_camera_metadata(made);
+    int64_t ev = 0;
+    see("client.beforeProcess", [&ev](PictralData& record) { ev = record.vynInputBuff[0].evValue; });
+    const KV params = capture(1, {{"capture_algo_list", "vyn_algo_hybridraw"}, {"capture_request_num", "1"}});
+    ASSERT_EQ(manager->startCapture(params, 0), 0);
+    image_info_t image = frame(1);
+    VYN_FREE(image.logicMetadata);
+    image.logicMetadata = metadata(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, -3);
+    ASSERT_EQ(add(params, image), 0);
+    ASSERT_EQ(request(params), 0);
+    ASSERT_TRUE(waitForEnds(1));
+    EXPECT_EQ(ev, -6);
+}
+
 TEST_F(Records, OfAStartNameItsAlgorithmsAndNeverMoreFramesThanSlots) {
     init({{"capture_process_disable_algo_list", "vyn_algo_ainr"}});
     init({{"capture_process_disable_algo_list", "vyn_algo_hdr"}, {"init_for_defer_job", "1"}});

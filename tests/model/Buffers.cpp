@@ -160,6 +160,23 @@ TEST(Buffers, NamesCanBeRestored) {
     EXPECT_EQ(standin::stateOf(buffer).name, "other");
 }
 
+// Each has another holder, which may still restore the name.
+TEST(Buffers, NamesOfReleasedBuffersDoNotPileUp) {
+    auto& manager = VYNBufferManager::getInstance();
+    std::vector<BufferRef> buffers;
+    for (int i = 0; i < 800; ++i) {
+        buffers.push_back(allocate(1, 1, kBlob));
+        manager.setBufferName(buffers.back().get(), "name");
+        if (i == 0) continue;
+        VYN_BUFFER_ACQUIRE(buffers.back().get());
+        VYN_BUFFER_RELEASE(buffers.back().get());
+    }
+    const auto isNamed = [&](const BufferRef& buffer) { return manager.describe(buffer.get()).ends_with(" name"); };
+    EXPECT_LE(std::count_if(buffers.begin(), buffers.end(), isNamed), 512);
+    EXPECT_TRUE(isNamed(buffers.back()));
+    EXPECT_TRUE(isNamed(buffers.front())) << "never released";
+}
+
 TEST(Buffers, CopiesHaveTheSamePixelsInTheirOwnRows) {
     const BufferRef source = allocate(100, 50, kNv21);
     {

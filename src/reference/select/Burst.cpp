@@ -88,4 +88,12 @@ void VYNRefFrameSelector::rematchFrameEV(PictralData* data, int32_t* evs, int fa
     VYN_LOGI(LOGIC, "after rematch EVlist: %s", params.get("input_ev_list:").c_str());
 }
 
+void VYNRefFrameSelector::spreadOverPairs(int32_t (&evs)[kMaxInputFrames], int masters, int frames, bool isWhole) {
+    if (masters < 1 || masters > kMaxInputFrames) return;
+    evs[masters - 1] = evs[(isWhole ? masters : masters - 1) / 2];
+    for (int i = masters - 2; i >= 0; --i) evs[i] = evs[i / 2];
+    for (int i = 0; masters + i < std::min(frames, kMaxInputFrames); ++i)
+        evs[masters + i] = 2 * i < kMaxInputFrames ? evs[2 * i] : 0;
+}
+
 }  // namespace android

@@ -20,12 +20,12 @@ struct VYNRefFrameSelector::HybridRawSelection {
     const int featureType = params.get("capture_feature_type", 0);
 
     // Set by a search for those that describe the frames to its library.
-    bool isHR2Dol = false;          // frames come in pairs, the long exposure first
-    bool isProfMode = false;        // a mode with brackets of its own
-    PictureSize defaultAspectSize;  // that a sensor has for its quad crop; 0 x 0: none
+    bool isHR2Dol = false;            // frames come in pairs, the long exposure first
+    bool isProfMode = false;          // a mode with brackets of its own
+    PictureSize defaultAspectSize{};  // that a sensor has for its quad crop; 0 x 0: none
 
     // What a search finds.
-    std::vector<RECT> rects;         // one for each evaluated frame, in their order
+    std::vector<RECT> rects{};       // one for each evaluated frame, in their order
     int32_t evs[kMaxInputFrames]{};  // by slot, as the library got them
     float bestSharpness = 0;
 

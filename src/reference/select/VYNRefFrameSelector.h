@@ -68,6 +68,9 @@ public:
     // Puts the EV of the exposure before the shot to the frame that has it; of kMaxInputFrames values the first 20 are
     // published.
     static void rematchFrameEV(PictralData* data, int32_t* evs, int faceCount);
+    // A list for pairs of frames becomes one for frames, those of the second camera included. isWhole: the last pair
+    // has two of them.
+    static void spreadOverPairs(int32_t (&evs)[kMaxInputFrames], int masters, int frames, bool isWhole);
 
     // ---- what the quick result and the libraries get of a frame
 

@@ -7,13 +7,11 @@
 #include "base/VYNPlatformClients.h"
 #include "model/InputSlots.h"
 #include "model/PixelFormats.h"
+#include "reference/select/SelectingThread.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
-
-#include <sys/resource.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <deque>
@@ -24,26 +22,6 @@ namespace android {
 namespace {
 
 constexpr int kSelectionEvent = 287, kEventTimeoutMs = 2000;
-
-// The nice value of the selecting thread until the end of the scope; 0 leaves it alone.
-class ThreadPriority {
-public:
-    explicit ThreadPriority(int value) : mIsSet(value != 0) {
-        if (mIsSet) set(value);
-    }
-    ~ThreadPriority() {
-        if (mIsSet) set(0);
-    }
-    ThreadPriority(const ThreadPriority&) = delete;
-    ThreadPriority& operator=(const ThreadPriority&) = delete;
-
-private:
-    static void set(int value) {
-        setpriority(PRIO_PROCESS, gettid(), value);
-        VYN_LOGI(LOGIC, "set select frame thread priority %d", value + 120);
-    }
-    bool mIsSet;
-};
 
 bool isScaledOnly(PictralData* data, int featureType) {
     const int scene = data->param("capture_scene", 0);
@@ -185,12 +163,12 @@ int VYNRefFrameSelector::getReference(PictralData* data, std::vector<VYNBufferIn
     std::lock_guard lock(mMutex);
     const ZMUResource resource(kSelectionEvent, kEventTimeoutMs);
     const AutoTimeCalculater timer("parallel_proc_unit_getReference", 0, 0);
-    const ThreadPriority priority(mThreadPriority);
+    const SelectingPriority priority(mThreadPriority, "select frame");
     References references{buffers, logicMetadata, physicMetadata};
     return select(data, references, crop);
 }
 
-int VYNRefFrameSelector::select(PictralData* data, References& out, rect_info_t*) {
+int VYNRefFrameSelector::select(PictralData* data, References& out, rect_info_t* crop) {
     if (data->param("burst_shot", false)) return data->param("rec_burst_number", 0) == 1 ? 0 : -1;
     VYN_LOGI(LOGIC, "mode: %d, identity: %lld, logicCameraId: %d, capture frameNum: %d, params: %s", data->capMode,
              static_cast<long long>(data->identity), data->logicCameraId, data->frameNum,
@@ -226,6 +204,7 @@ int VYNRefFrameSelector::select(PictralData* data, References& out, rect_info_t*
         case FEATURE_TYPE_TRIZ2DQBC:
         case FEATURE_TYPE_TRFLQBC:
         case FEATURE_TYPE_TRNZSL_IZQBC:
+            return getTurboFusionReference(data, out, crop);
         // hybrid raw
         case FEATURE_TYPE_HR:
         case FEATURE_TYPE_HRIZ:

@@ -1,0 +1,33 @@
+#include "reference/select/CoupleHdr.h"
+
+#include "base/VYNCaptureUtils.h"
+#include "base/VYNJsonParser.h"
+#include "base/VYNText.h"
+
+#include <pictral/VYNCoreLog.h>
+#include <pictral/VYNMetadata.h>
+
+#include <string>
+
+namespace android {
+
+CoupleHdrScene::CoupleHdrScene(const PictralData& data, int base) {
+    const camera_metadata* const metadata = data.logicMetadata[base];
+    const VYNVendorTagMap& tags = vendorTags(data.pVendorTAG);
+    isHdr = VYNMetadata::getValue(metadata, tags, "com.qti.stats_control.hdr_detected", 0) != 0;
+    const float faceRatio = VYNMetadata::getValue(metadata, tags, "com.kelmar.aec.faceLumaRatio", 0.f);
+    const float otherLux = VYNMetadata::getValue(metadata, tags, "com.qti.chi.statsaec.AecLux", 0.f);
+    const int lux = saturate<int>(VYNMetadata::getValue(metadata, tags, "com.kelmar.rawhdr.isp.luxindex", otherLux));
+
+    std::string sensor = getSensorName(metadata, data.pVendorTAG);
+    if (sensor.empty()) sensor = "imx809";
+    const float faceLimit = VYNJsonParser::getJsonValue("COUPLE_HDR_FACE_LUMA_RATIO_THRESHOLD", 0.35f, sensor);
+    const int luxLimit = VYNJsonParser::getJsonValue("COUPLE_HDR_LUX_INDEX_THRESHOLD", 280, sensor);
+    isFaceDark = faceRatio > 0 && faceRatio <= faceLimit && lux > 0 && lux <= luxLimit;
+    VYN_LOGI(LOGIC,
+             "sensor %s, hdrDetected: %d, faceLumaRatio: %f, faceLumaRatioThreshold: %f, LuxIndex: %d, "
+             "lumaIndexThreshold: %d",
+             sensor.c_str(), isHdr, faceRatio, faceLimit, lux, luxLimit);
+}
+
+}  // namespace android

@@ -1,0 +1,344 @@
+// The names of the store, what is found in it, and its directories.
+
+#include "storage/VYNFileStorage.h"
+
+#include "base/VYNText.h"
+
+#include <pictral/VYNCoreLog.h>
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <regex>
+#include <tuple>
+#include <utility>
+
+namespace android {
+
+namespace {
+
+constexpr char kUnfinished[] = ".tmp";  // a file that is still being written
+constexpr char kDeleted[] = ".del";     // a job that is being deleted
+
+const char* errorText() { return strerror(errno); }
+
+void eachEntry(const char* directory, const std::function<bool(const dirent&)>& use) {
+    const std::unique_ptr<DIR, int (*)(DIR*)> open(opendir(directory), closedir);
+    if (!open) return;
+    while (const dirent* entry = readdir(open.get()))
+        if (!use(*entry)) return;
+}
+
+// Some file systems don't tell an entry's kind.
+bool isOfKind(const std::string& directory, const dirent& entry, unsigned char kind) {
+    if (entry.d_type != DT_UNKNOWN) return entry.d_type == kind;
+    struct stat status;
+    if (stat((directory + "/" + entry.d_name).c_str(), &status) != 0) return false;
+    return kind == DT_DIR ? S_ISDIR(status.st_mode) : S_ISREG(status.st_mode);
+}
+
+std::vector<std::string> listEntries(const char* directory, unsigned char kind) {
+    std::vector<std::string> names;
+    eachEntry(directory, [&](const dirent& entry) {
+        const bool isSelf = !strcmp(entry.d_name, ".") || !strcmp(entry.d_name, "..");
+        if (!isSelf && isOfKind(directory, entry, kind)) names.push_back(entry.d_name);
+        return true;
+    });
+    return names;
+}
+
+// Reads the groups of a name that matches as a whole; false when one doesn't fit its field.
+template <class... Fields>
+bool matchName(const std::string& name, const std::regex& pattern, Fields&... fields) {
+    std::smatch groups;
+    if (!std::regex_match(name, groups, pattern) || groups.size() != sizeof...(fields) + 1) return false;
+    size_t i = 0;
+    return (readNumber(groups[++i].str(), fields) && ...);
+}
+
+std::string finalName(const std::string& name) { return name.substr(0, name.size() - strlen(kUnfinished)); }
+
+auto orderOf(const JobInfo& job) { return std::tuple(job.jobId, job.jobType, job.groupId); }
+
+void sortById(std::vector<JobInfo>& jobs) {
+    std::sort(jobs.begin(), jobs.end(), [](const JobInfo& a, const JobInfo& b) { return orderOf(a) < orderOf(b); });
+}
+
+// The files of one job's directory.
+struct StoredFiles {
+    explicit StoredFiles(const std::string& directory)
+        : names(VYNFileStorage::listFiles(directory.c_str())), tasks(VYNFileStorage::filterTask(names)) {}
+
+    bool isComplete() const { return !tasks.empty() && tasks.front().cnt == tasks.size(); }
+
+    // The temporary name of a task that has no finished file; "" when every task has one. Others are no harm: results
+    // of the pre-processor, or a second try beside the first one's success.
+    std::string unfinishedTask() const {
+        for (const std::string& name : names)
+            if (isTemporaryTask(name) && !hasFinal(name)) return name;
+        return "";
+    }
+
+    bool holdsOnlyResults() const {
+        return !names.empty() && std::all_of(names.begin(), names.end(), VYNFileStorage::isResultName);
+    }
+
+    std::vector<std::string> leftovers() const {
+        std::vector<std::string> left;
+        for (const std::string& name : names)
+            if (VYNFileStorage::endWith(name, kUnfinished) && (!isTemporaryTask(name) || hasFinal(name)))
+                left.push_back(name);
+        return left;
+    }
+
+    std::vector<std::string> names;
+    std::vector<Task> tasks;
+
+private:
+    static bool isTemporaryTask(const std::string& name) {
+        return VYNFileStorage::endWith(name, kUnfinished) && !VYNFileStorage::filterTask({finalName(name)}).empty();
+    }
+    bool hasFinal(const std::string& name) const {
+        return std::find(names.begin(), names.end(), finalName(name)) != names.end();
+    }
+};
+
+std::vector<JobInfo> listJobs(const std::string& root) {
+    const std::vector<std::string> folders = VYNFileStorage::listFolders(root.c_str());
+    std::vector<JobInfo> jobs = VYNFileStorage::filterJobV1(folders);
+    VYNFileStorage::filterJob(folders, jobs);
+    // A directory of each form may stand for one job.
+    const auto isSame = [](const JobInfo& a, const JobInfo& b) { return orderOf(a) == orderOf(b); };
+    jobs.erase(std::unique(jobs.begin(), jobs.end(), isSame), jobs.end());
+    return jobs;
+}
+
+std::string oldJobDirectory(const JobInfo& job, const std::string& root) {
+    return root + "/job" + std::to_string(job.jobId);
+}
+
+bool removeEntry(const std::string& path) {
+    if (remove(path.c_str()) == 0) return true;
+    VYN_LOGE(LOGIC, "remove failed %s %s", path.c_str(), errorText());
+    return false;
+}
+
+}  // namespace
+
+std::string VYNFileStorage::getJobName(const JobInfo& job) {
+    return std::to_string(job.jobType) + "_" + std::to_string(job.groupId) + "_" + std::to_string(job.jobId);
+}
+
+std::string VYNFileStorage::getJobDirectory(const JobInfo& job, const std::string& root) {
+    return root + "/job_" + getJobName(job);
+}
+
+std::string VYNFileStorage::findJobDirectory(const JobInfo& job, const std::string& root) {
+    const std::string directory = getJobDirectory(job, root), old = oldJobDirectory(job, root);
+    const bool isThere = isExist(directory), isOldThere = isExist(old);
+    // The results of an old job stand in a directory of the new form.
+    if (isThere && (!isOldThere || !StoredFiles(directory).holdsOnlyResults())) return directory;
+    return isOldThere ? old : "";
+}
+
+std::vector<std::string> VYNFileStorage::findJobDirectories(const JobInfo& job, const std::string& root) {
+    const std::string named = findJobDirectory(job, root);
+    std::vector<std::string> jobs, results;
+    for (const std::string& folder : listFolders(root.c_str())) {
+        const std::string directory = root + "/" + folder;
+        std::vector<JobInfo> other = filterJobV1({folder});
+        filterJob({folder}, other);
+        if (other.empty() || other.front().jobId != job.jobId) continue;
+        if (StoredFiles(directory).holdsOnlyResults())
+            results.push_back(directory);
+        else if (named.empty() || directory == named)
+            jobs.push_back(directory);
+    }
+    jobs.insert(jobs.end(), results.begin(), results.end());
+    return jobs;
+}
+
+std::vector<std::string> VYNFileStorage::listFiles(const char* directory) { return listEntries(directory, DT_REG); }
+std::vector<std::string> VYNFileStorage::listFolders(const char* directory) { return listEntries(directory, DT_DIR); }
+
+std::vector<std::string> VYNFileStorage::getStartFilename(const char* directory, const std::string& prefix) {
+    std::vector<std::string> found;
+    eachEntry(directory, [&](const dirent& entry) {
+        if (startWith(entry.d_name, prefix)) found.push_back(entry.d_name);
+        return found.empty();
+    });
+    return found;
+}
+
+std::vector<JobInfo> VYNFileStorage::filterJobV1(const std::vector<std::string>& names) {
+    static const std::regex whole("job_(-?[0-9]+)_(-?[0-9]+)_(-?[0-9]+)");
+    std::vector<JobInfo> jobs;
+    for (const std::string& name : names) {
+        JobInfo job;
+        job.valid = true;
+        if (matchName(name, whole, job.jobType, job.groupId, job.jobId)) jobs.push_back(job);
+    }
+    sortById(jobs);
+    return jobs;
+}
+
+void VYNFileStorage::filterJob(const std::vector<std::string>& names, std::vector<JobInfo>& jobs) {
+    static const std::regex whole("job(-?[0-9]+)");
+    for (const std::string& name : names) {
+        JobInfo job;
+        job.valid = true;
+        if (matchName(name, whole, job.jobId)) jobs.push_back(job);
+    }
+    sortById(jobs);
+}
+
+std::vector<Task> VYNFileStorage::filterTask(const std::vector<std::string>& names) {
+    static const std::regex whole(
+        "type(-?[0-9]+)_role(-?[0-9]+)_queueTiming(-?[0-9]+)_frameIndex(-?[0-9]+)_cnt([0-9]+)");
+    std::vector<Task> tasks;
+    for (const std::string& name : names) {
+        Task task;
+        if (matchName(name, whole, task.type, task.role, task.queueTiming, task.frameIndex, task.cnt))
+            tasks.push_back(task);
+    }
+    return tasks;
+}
+
+bool VYNFileStorage::isExist(const std::string& path) { return access(path.c_str(), F_OK) == 0; }
+bool VYNFileStorage::startWith(const std::string& text, const std::string& prefix) { return text.starts_with(prefix); }
+bool VYNFileStorage::endWith(const std::string& text, const std::string& suffix) { return text.ends_with(suffix); }
+
+void VYNFileStorage::cleanStore(const std::string& root) {
+    for (const std::string& folder : listFolders(root.c_str()))
+        if (startWith(folder, "job") && endWith(folder, kDeleted)) deleteDirectory(root + "/" + folder, root);
+    for (const JobInfo& job : listJobs(root)) {
+        const std::string directory = findJobDirectory(job, root);
+        for (const std::string& name : StoredFiles(directory).leftovers()) removeEntry(directory + "/" + name);
+    }
+}
+
+std::vector<JobInfo> VYNFileStorage::getDiskJobInfo(const std::string& root) {
+    VYN_TRACE("VYNFileStorage::getDiskJobInfo");
+    std::vector<JobInfo> jobs;
+    for (JobInfo job : listJobs(root)) {
+        const StoredFiles files(findJobDirectory(job, root));
+        if (files.holdsOnlyResults()) continue;
+        job.valid = files.isComplete();
+        jobs.push_back(job);
+    }
+    return jobs;
+}
+
+void VYNFileStorage::getListValidJobList(std::vector<int64_t>& valid, std::vector<int64_t>& invalid,
+                                         const std::string& root) {
+    for (const JobInfo& job : listJobs(root)) {
+        const StoredFiles files(findJobDirectory(job, root));
+        if (files.holdsOnlyResults()) continue;
+        (files.isComplete() && files.unfinishedTask().empty() ? valid : invalid).push_back(job.jobId);
+    }
+}
+
+IOResultType VYNFileStorage::checkStoredJob(const JobInfo& job, const std::string& root, std::vector<Task>& tasks) {
+    const auto id = static_cast<long long>(job.jobId);
+    const std::string directory = findJobDirectory(job, root);
+    if (directory.empty()) {
+        VYN_LOGE(LOGIC, "Not found jobId(%lld) in FileSystem", id);
+        return IO_NOT_FOUND;
+    }
+    StoredFiles files(directory);
+    if (const std::string name = files.unfinishedTask(); !name.empty()) {
+        VYN_LOGE(LOGIC, "Found Tasks(%lld), end with tmp not valid: %s", id, name.c_str());
+        return IO_UNFINISHED;
+    }
+    if (files.tasks.empty()) {
+        VYN_LOGE(LOGIC, "Not found Tasks(%lld)", id);
+        return IO_WRONG_COUNT;
+    }
+    if (!files.isComplete()) {
+        VYN_LOGE(LOGIC, "Found Tasks(%lld), expect=%llu get=%zu", id, (unsigned long long)files.tasks.front().cnt,
+                 files.tasks.size());
+        return IO_WRONG_COUNT;
+    }
+    for (const Task& task : files.tasks) {
+        const std::string path = directory + "/" + getStr(task);
+        if (!isValidHeadTail(path)) {
+            VYN_LOGE(LOGIC, "%s head-tail check fail", path.c_str());
+            return IO_WRONG_HEADTAIL;
+        }
+        if (!isValidVersion(path)) {
+            VYN_LOGE(LOGIC, "%s version check fail", path.c_str());
+            return IO_WRONG_VERSION;
+        }
+    }
+    tasks = std::move(files.tasks);
+    return IO_OK;
+}
+
+int VYNFileStorage::createDirectory(std::string path) {
+    if (isExist(path)) return 0;
+    if (path.size() < 2 || path.front() != '/') return -1;
+    if (path.back() != '/') path += '/';
+    for (size_t slash = path.find('/', 1); slash != std::string::npos; slash = path.find('/', slash + 1)) {
+        const std::string part = path.substr(0, slash);
+        if (isExist(part) || mkdir(part.c_str(), 0775) == 0 || errno == EEXIST) continue;
+        VYN_LOGE(LOGIC, "mkdir %s failed, errno = %s", part.c_str(), errorText());
+        return -1;
+    }
+    return 0;
+}
+
+bool VYNFileStorage::syncDirectory(const std::string& path) {
+    const int fd = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const bool isSynced = fd >= 0 && fsync(fd) == 0;
+    if (!isSynced) VYN_LOGE(LOGIC, "sync %s failed, errno = %s", path.c_str(), errorText());
+    if (fd >= 0) close(fd);
+    return isSynced;
+}
+
+void VYNFileStorage::deleteDirectory(const std::string& directory, const std::string& root) {
+    const bool isInStore = startWith(directory, root + "/job") || startWith(directory, root + "/backup");
+    if (!isInStore || containsSubStr(directory + "/", "/../")) {
+        VYN_LOGE(LOGIC, "invalid dir(%s)", directory.c_str());
+        return;
+    }
+    if (!isExist(directory)) {
+        VYN_LOGE(LOGIC, "not found dir(%s)", directory.c_str());
+        return;
+    }
+    const std::string inside = directory.back() == '/' ? directory : directory + "/";
+    for (const std::string& folder : listFolders(inside.c_str())) deleteDirectory(inside + folder, root);
+    for (const std::string& file : listFiles(inside.c_str())) removeEntry(inside + file);
+    if (removeEntry(inside)) VYN_LOGI(LOGIC, "deleteDirectory %s successfully", directory.c_str());
+}
+
+bool VYNFileStorage::deleteJob(const std::string& directory, const std::string& root) {
+    const std::string deleted = directory + kDeleted;
+    if (isExist(deleted)) deleteDirectory(deleted, root);  // of a killed process
+    if (!moveDirectory(directory, deleted)) return false;
+    syncDirectory(root);
+    deleteDirectory(deleted, root);
+    return true;
+}
+
+bool VYNFileStorage::moveDirectory(const std::string& from, const std::string& to) {
+    if (!isExist(from)) {
+        VYN_LOGE(LOGIC, "old path: %s not existed!", from.c_str());
+        return false;
+    }
+    if (isExist(to)) {
+        VYN_LOGE(LOGIC, "new path: %s existed!", to.c_str());
+        return false;
+    }
+    if (rename(from.c_str(), to.c_str()) == 0) return true;
+    VYN_LOGE(LOGIC, "rename failed, %s %s: %s", from.c_str(), to.c_str(), errorText());
+    return false;
+}
+
+}  // namespace android

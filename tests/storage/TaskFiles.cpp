@@ -1,0 +1,203 @@
+// The bytes of task files, and files that somebody else changed.
+
+#include "storage/StoreTest.h"
+
+#include "storage/TaskFormat.h"
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+namespace {
+
+class TaskFiles : public StoreTest {
+protected:
+    static constexpr JobShape kSmall{.frames = 1, .width = 16, .height = 8};
+
+    std::string read(const std::string& path) const {
+        std::ifstream file(phone.path(path.c_str()), std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    // In place: some file systems write a file to the disk at once that was emptied before.
+    void write(const std::string& path, const std::string& bytes) const {
+        const std::string here = phone.path(path.c_str());
+        std::fstream(here, std::ios::binary | std::ios::in | std::ios::out) << bytes;
+        fs::resize_file(here, bytes.size());
+    }
+    IOResultType loadFile(const std::string& path, int mask = kReadAll) const {
+        CacheItem item;
+        const IOResultType result = VYNFileStorage::loadAddFrameGroup(path.c_str(), &item, mask);
+        VYNFileStorage::releaseOneTask(item, nullptr);
+        return result;
+    }
+    bool isAccepted(const std::string& path) const {
+        return VYNFileStorage::isValidHeadTail(path) && VYNFileStorage::isValidVersion(path) && loadFile(path) == IO_OK;
+    }
+    void storeOne(int64_t identity, const JobShape& shape = kSmall) {
+        save(identity, shape);
+        store->forcewriteJob(true);
+    }
+
+    static void* block(const char* text) {
+        void* const copy = VYN_MALLOC(strlen(text));
+        return memcpy(copy, text, strlen(text));
+    }
+    // The last call of a capture with everything that it can carry.
+    static void fill(CacheItem& item) {
+        item.processDataResult = VYN_NEW(ProcessDataResult);
+        ProcessDataResult& result = *item.processDataResult;
+        result.asd.asdResult = {7, {}, 3, 4, {{"a", "1"}}};
+        result.asd.asdResult.aiSceneOut.items[9].d = 99;
+        result.asd.asdText = "night";
+        result.asd.extraList = {{"b", std::string("\0x", 2)}};
+        result.preview = {5, {6, 7, {{"c", ""}}}, 8, 9, 1'000'000'000'000, {{"d", "4"}}};
+        result.resultList = {{"e", "5"}};
+        item.sloganInfo = VYN_NEW(slogan_info_v);
+        item.sloganInfo->makeupY = 12;
+        slogan_info_t& element = item.sloganInfo->sloganInfos.at(0);
+        element = {100, 2, 2, block("0123456789"), {}};
+        element.reserveValue = {{"waterwarkbmpobj", std::to_string(int64_t(block("sixteen bytes...")))},
+                                {"watermark_elements_len", "5"},
+                                {"watermark_elements", std::to_string(int64_t(block("parts")))}};
+        item.depthMap = VYN_NEW(depth_map_data, depth_map_data{3, 2, 6, static_cast<uint8_t*>(block("depths")), {}});
+    }
+};
+
+TEST_F(TaskFiles, HaveTheStoredForm) {
+    open();
+    storeOne(1);
+    const std::string bytes = read(taskPath(1, DEFER_START));
+    const auto number = [&](size_t offset) {
+        uint64_t value;
+        memcpy(&value, &bytes[offset], sizeof(value));
+        return value;
+    };
+    const std::string params = std::string(
+                                   "\3\0\0\0"
+                                   "\10\0\0\0identity\1\0\0\0"
+                                   "1"
+                                   "\5\0\0\0place\1\0\0\0"
+                                   "1",
+                                   35) +
+                               std::string(8, '\0');
+    EXPECT_EQ(bytes.substr(0, 10), std::string("\xFF\xD8\2\0\0\0\0\0\0\0", 10));
+    EXPECT_EQ(number(10 + 8), 522u);  // the parameters
+    EXPECT_EQ(number(10 + 16), params.size());
+    EXPECT_EQ(bytes.substr(522, params.size()), params);
+    EXPECT_EQ(number(10 + 32), 1u);  // the image's description
+    EXPECT_EQ(number(10 + 32 + 8), 522 + params.size());
+    EXPECT_EQ(bytes.size(), 522 + params.size() + 32 + 2);
+    EXPECT_TRUE(bytes.ends_with("\xFF\xD9"));
+}
+
+TEST_F(TaskFiles, CarryEverythingBothWays) {
+    open();
+    for (const bool direct : {false, true}) {
+        if (direct) store->updateEnvParams({{"avai_memory", "1000000000"}, {"pulvane_pressure_io_level", "2"}});
+        const int64_t identity = 1 + direct;
+        std::vector<CacheItem> items = newJob(identity, kSmall);
+        items.back().params->push_back({"aihd_telephoto_addr", "123456"});  // an address of this process
+        fill(items.back());
+        ASSERT_TRUE(store->saveJob(items));
+        store->forcewriteJob(true);
+        const uint64_t size = fs::file_size(phone.path(taskPath(identity, DEFER_END).c_str()));
+        EXPECT_EQ(size % 4096 == 0, direct);
+
+        const Loaded loaded = load(*store, identity);
+        ASSERT_TRUE(loaded.is(identity, kSmall));
+        CacheItem expected;
+        fill(expected);
+        const CacheItem& item = loaded.items.back();
+        EXPECT_TRUE(VYNFileStorage::isSamePDR(*item.processDataResult, *expected.processDataResult));
+        EXPECT_EQ(item.sloganInfo->makeupY, 12);
+        ASSERT_EQ(item.sloganInfo->sloganInfos.size(), 1u);
+        EXPECT_TRUE(VYNFileStorage::isSameSLO(item.sloganInfo->sloganInfos[0], expected.sloganInfo->sloganInfos[0]));
+        const auto elements =
+            VYNParamsHolder::get<int64_t>(item.sloganInfo->sloganInfos[0].reserveValue, "watermark_elements", 0);
+        EXPECT_EQ(memcmp(reinterpret_cast<void*>(elements), "parts", 5), 0);
+        EXPECT_EQ(memcmp(item.depthMap->depthBuffer, "depths", 6), 0);
+        VYNFileStorage::releaseOneTask(expected, nullptr);
+    }
+}
+
+TEST_F(TaskFiles, ThatAreCutAreRefused) {
+    open();
+    storeOne(1);
+    for (const int type : {DEFER_INIT, DEFER_ADD}) {
+        const std::string path = taskPath(1, type), whole = read(path);
+        for (size_t size = 0; size < whole.size(); ++size) {
+            write(path, whole.substr(0, size));
+            ASSERT_FALSE(isAccepted(path)) << size;
+            write(path, whole.substr(0, size) + "\xFF\xD9");  // cut, and ended again
+            ASSERT_TRUE(size + 2 >= whole.size() || loadFile(path) != IO_OK) << size;
+        }
+        write(path, whole);
+        ASSERT_TRUE(isAccepted(path));
+    }
+}
+
+// Every byte once. What holds the file together must be noticed; what is only content cannot be.
+TEST_F(TaskFiles, WithADamagedByteAreRefusedOrWhole) {
+    open();
+    std::vector<CacheItem> items = newJob(1, kSmall);
+    fill(items[2]);
+    ASSERT_TRUE(store->saveJob(items));
+    store->forcewriteJob(true);
+    const std::string path = taskPath(1, DEFER_ADD), whole = read(path);
+    GroupHead head;
+    memcpy(&head, &whole[2], sizeof(head));
+    ASSERT_EQ(head.count, 7u);
+    const size_t frame = head.entries[2].offset;
+    const auto mustBeNoticed = [&](size_t i) {
+        if (i < 6 || i >= whole.size() - 2) return true;
+        const size_t entry = (i - 10) / 32, field = (i - 10) % 32;
+        if (i >= 10 && entry < head.count)
+            return field >= 4 ? field >= 8 && field < 28 : head.entries[entry].type != DATA_LOGIC_META;  // or physical
+        return i >= frame && i < frame + 4;  // the size of the pixels
+    };
+    for (const uint8_t change : {0x01, 0x80, 0xFF})
+        for (size_t i = 0; i < whole.size(); ++i) {
+            std::string damaged = whole;
+            damaged[i] ^= change;
+            write(path, damaged);
+            const bool accepted = isAccepted(path);
+            ASSERT_FALSE(accepted && mustBeNoticed(i)) << i;
+        }
+}
+
+TEST_F(TaskFiles, OfAnotherCallOrJobDoNoHarm) {
+    open();
+    storeOne(1);
+    storeOne(2, {.frames = 1, .width = 32, .height = 32});
+    const std::string frame = taskPath(1, DEFER_ADD), end = taskPath(1, DEFER_END);
+    fs::rename(phone.path(end.c_str()), phone.path("/swap"));
+    fs::rename(phone.path(frame.c_str()), phone.path(end.c_str()));
+    fs::rename(phone.path("/swap"), phone.path(frame.c_str()));
+    fs::copy_file(phone.path(taskPath(2, DEFER_INIT).c_str()), phone.path(taskPath(1, DEFER_INIT).c_str()),
+                  fs::copy_options::overwrite_existing);
+    const Loaded loaded = load(*store, 1);
+    EXPECT_EQ(loaded.result, IO_OK);
+    EXPECT_EQ(loaded.items.size(), 4u);
+    EXPECT_FALSE(loaded.is(1, kSmall));
+}
+
+TEST_F(TaskFiles, GiveSingleParameters) {
+    open();
+    storeOne(1);
+    const std::string path = taskPath(1, DEFER_END);
+    KV found;
+    VYNFileStorage::loadKVSelect(path.c_str(), found, "place", "no such key");
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].value, "3");
+    EXPECT_EQ(VYNFileStorage::readKVOffset(path.c_str(), 522).size(), 3u);
+
+    std::vector<CacheItem> items = VYNFileStorage::getItem({0, 0, 1, false}, DEFER_END, kReadParams, kStore);
+    ASSERT_EQ(items.size(), 1u);
+    EXPECT_EQ(VYNParamsHolder::get(*items[0].params, "identity"), "1");
+    release(items);
+}
+
+}  // namespace
