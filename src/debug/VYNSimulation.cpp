@@ -96,7 +96,7 @@ void VYNSimulation::begin(const SimulationSettings& settings, PreviewResultFunc 
         instance = make(settings, previewResult);
 
     const std::lock_guard lock(all.mutex);
-    if (const Instance other = find()) instance = other;  // begun meanwhile
+    if (Instance other = find()) abandoned.push_back(std::exchange(instance, std::move(other)));  // begun meanwhile
     instance->mIsOpen = settings.state == SIMULATION_RECORD;
     all.references.push_front(instance);
     VYN_LOGI(LOGIC,

@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <thread>
 
 namespace {
 
@@ -102,7 +103,12 @@ TEST_F(Replay, LosesNoImageToAFrameThatIsRefused) {
 // The library closes the descriptors that a request names: those of the recording are somebody else's now.
 TEST_F(Replay, LeavesDescriptorsAndAddressesOfTheRecordingAlone) {
     init();
-    const int fd = open("/dev/null", O_WRONLY | O_CLOEXEC);
+    const auto descriptor = [] {
+        const int any = open("/dev/null", O_WRONLY | O_CLOEXEC), rare = fcntl(any, F_DUPFD_CLOEXEC, 500);
+        close(any);
+        return rare;
+    };
+    const int fd = descriptor();
     KV params = capture(1, 2, recording("case1"));
     params.push_back({"dng_fd", std::to_string(fd)});
     ASSERT_EQ(start(params), 0);
@@ -110,8 +116,9 @@ TEST_F(Replay, LeavesDescriptorsAndAddressesOfTheRecordingAlone) {
     ASSERT_EQ(request(params), 0);
     result();
     deinit();
-    const int other = open("/dev/null", O_WRONLY | O_CLOEXEC);
-    ASSERT_EQ(fd, other) << "the first one is closed";
+    while (fcntl(fd, F_GETFD) != -1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const int other = descriptor();
+    ASSERT_EQ(fd, other);
     beginReplay();
     EXPECT_EQ(PICTURE, replay(2).message);
     EXPECT_EQ(0, close(other));
