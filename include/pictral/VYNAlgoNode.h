@@ -88,7 +88,7 @@ private:
     void sendExitNotice();
     int send(VYNCmdType type, AlgoPreviewProcessData* item);
 
-    std::string m_name;
+    std::string m_name = "preview_default";
     VYNCmdThread m_cmdThread;
     std::atomic<bool> m_enabled{false}, m_processing{false};
     std::mutex m_nameMutex;  // innermost

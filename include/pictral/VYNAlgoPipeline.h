@@ -14,14 +14,7 @@ namespace android {
 
 class VYNAlgoNode;
 class VYNAlgoNodeBuffer;
-
-// What a pipeline tells its owner, and this the client.
-enum PreviewMessage : int {
-    PREVIEW_MSG_RESULT = 1,
-    PREVIEW_MSG_DROPPED = 2,       // the images go back, there is no picture
-    PREVIEW_MSG_METADATA_REF = 3,  // the client puts a new reference on the frame's metadata into the context
-    PREVIEW_MSG_THREAD_EXIT = 4    // of the thread in the context, which ends after the call
-};
+struct VynWindowInfo;
 
 // One preview pipeline: nodes in a row, each with a thread, the buffers they write into and the window that shows the
 // last picture. The picture of one node is the input of the next, without a copy.
@@ -31,6 +24,7 @@ enum PreviewMessage : int {
 // during results to the client), then gVYNBufferLock or one of the other mutexes here.
 class PICTRAL_API VYNAlgoPipeline {
 public:
+    // CALLBACK_MSG_PREVIEW_RESULT, _DROP_FRAME, _METADATA_REF or _THREAD_END, as the client gets them.
     using DataCallback = void (*)(int message, std::vector<callback_data_t>& results, DataCallbackContext* context,
                                   AlgoPreviewProcessData* item, void* owner);
     using CreateNode = VYNAlgoNode* (*)(std::string name, VYNAlgoPipeline* pipeline, AlgoPreviewProcessData* item);
@@ -94,36 +88,35 @@ public:
     bool getHoldImage(image_info_t& image);  // the oldest
 
 private:
-    // init
+    std::string shortName() const { return m_name.substr(sizeof("pipeline_") - 1); }
+    size_t heldImages();
+
+    // ---- beginning and end
     void readSettings(const AlgoPreviewProcessData* item);
-    int getTimestampBaseType(const AlgoPreviewProcessData* item) const;
+    static int getTimestampBaseType(const AlgoPreviewProcessData* item);
     void createNodes(AlgoPreviewProcessData* item);
     void allocateNodeBuffers(const AlgoPreviewProcessData* item);
-    void countInitialised(AlgoPreviewProcessData* item);
+    void countInitialised(const AlgoPreviewProcessData* item);
     void deleteNodes();
     void releaseHeldImages(const AlgoPreviewProcessData* item);
 
-    // sendToProcess
+    // ---- a frame's way
     bool admit(AlgoPreviewProcessData* item);
     int answerDisabled(AlgoPreviewProcessData* item);
     VYNAlgoNode* getSurfaceProducerNode(AlgoPreviewProcessData* item, VYNAlgoNode* otherwise);
     void nameInputBuffers(const AlgoPreviewProcessData* item) const;
-    void chooseOutput(AlgoPreviewProcessData* item, VYNAlgoNode* first, VYNAlgoNode* producer);
-    void useNodeBuffer(AlgoPreviewProcessData* item, VYNAlgoNodeBuffer* buffer);
-
-    // notifyNodeFinish
-    struct Ending {  // how a frame leaves
-        int message;
-        bool direct = false;
-        bool finished = false;  // by the node of this name
-        bool success = true;
-        std::string nodeName;
-    };
-    void finishFrame(AlgoPreviewProcessData* item, const std::string& name, bool success);
+    void chooseOutput(AlgoPreviewProcessData* item, VYNAlgoNode* first, const VYNAlgoNode* producer);
     static void passOutputOn(AlgoPreviewProcessData* item);
     void copyToDestination(AlgoPreviewProcessData* item, const std::string& name);
 
-    // dataCallBack
+    // ---- its end
+    struct Ending {
+        int message;
+        bool direct;
+        bool finished, success;  // by the node of this name
+        std::string nodeName;
+    };
+    void finishFrame(AlgoPreviewProcessData* item, const std::string& name, bool success);
     void leave(AlgoPreviewProcessData* item, const Ending& ending);
     bool isLate(const AlgoPreviewProcessData* item);
     void countOut(AlgoPreviewProcessData* item);
@@ -131,23 +124,29 @@ private:
     void deliverDirectly(AlgoPreviewProcessData* item);
     callback_data_t resultOf(AlgoPreviewProcessData* item, int message, bool direct);
     void call(AlgoPreviewProcessData* item, int message, std::vector<callback_data_t>& results);
-    void recycle(const AlgoPreviewProcessData* item, int message, const std::vector<callback_data_t>& results);
-    void sendToSnapshot(const AlgoPreviewProcessData* item);
+    void recycle(const AlgoPreviewProcessData* item, int message, const callback_data_t& result);
+    static void sendToSnapshot(const AlgoPreviewProcessData* item);
 
-    // copyBufferAndSendToProcess
+    // ---- a copy's beginning
     void seedResult(AlgoPreviewProcessData* copy, const AlgoPreviewProcessData* source);
     void takeMetadataReference(AlgoPreviewProcessData* copy, AlgoPreviewProcessData* source);
     void copyPictures(AlgoPreviewProcessData* copy, const AlgoPreviewProcessData* source);
-    bool copyPicture(AlgoPreviewProcessData* copy, const image_info_t& image);
+    void copyPicture(AlgoPreviewProcessData* copy, const image_info_t& image, int ratio);
     void upgradeAvailMemory(AlgoPreviewProcessData* item);
 
-    // getSurfaceOutBuffer
-    bool connectWindow(AlgoPreviewProcessData* item, bool readOften, bool useInputFormat);
-    bool connectPreviewWindow(AlgoPreviewProcessData* item, bool readOften);
-    bool connectVideoWindow(AlgoPreviewProcessData* item, bool readOften, bool useInputFormat);
-    bool dequeue(AlgoPreviewProcessData* item);
-    void queue(AlgoPreviewProcessData* item, ANativeWindow* window, const std::string& nodeName);
+    // ---- buffers. newNodeBuffer: under m_bufferMutex; those with a window: under gVYNBufferLock
+    VYNAlgoNodeBuffer* newNodeBuffer(uint32_t width, uint32_t height, uint32_t format);
+    static void useNodeBuffer(AlgoPreviewProcessData* item, VYNAlgoNodeBuffer* buffer);
+    void useOwnBuffer(AlgoPreviewProcessData* item, const void* node);
+    bool connectWindow(const AlgoPreviewProcessData* item, const VynWindowInfo& info, bool readOften,
+                       bool useInputFormat);
+    bool connectPreviewWindow(const AlgoPreviewProcessData* item, VynWindowInfo info, bool readOften);
+    bool connectVideoWindow(const AlgoPreviewProcessData* item, const VynWindowInfo& info, bool readOften,
+                            bool useInputFormat);
     void disconnectVideoWindow();
+    static bool dequeue(AlgoPreviewProcessData* item);
+    bool copyToWindow(VYNAlgoNode* node, AlgoPreviewProcessData* item, int index);
+    void giveBack(AlgoPreviewProcessData* item, ANativeWindow* window, bool show, const std::string& nodeName);
 
     const std::string m_name;
     const VYNNotifyCallback m_notify;
@@ -172,9 +171,9 @@ private:
 
     std::mutex m_resultMutex;  // a result from the test of its order until the client had it
     int m_lastFrameIndex = -1;
-    std::mutex m_videoMutex;  // the enabled flag with the frames under way, and the window
-    int m_videoFrames = 0;
-    ANativeWindow* m_videoWindow = nullptr;  // connected, with a reference
+    std::mutex m_videoMutex;                 // over the enabled flag together with the count
+    int m_videoFrames = 0;                   // under way
+    ANativeWindow* m_videoWindow = nullptr;  // connected, with a reference; under gVYNBufferLock
     std::mutex m_bufferMutex;                // the list and the idle flags; the longest idle first
     std::vector<VYNAlgoNodeBuffer*> m_nodeBuffers;
     std::mutex m_heldMutex;
@@ -182,6 +181,4 @@ private:
 };
 
 }  // namespace android
-using android::PreviewMessage;
 using android::VYNAlgoPipeline;
-using enum android::PreviewMessage;

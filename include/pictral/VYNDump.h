@@ -45,6 +45,10 @@ public:
     static void dumpPreviewFrame(const AlgoPreviewProcessData* data, const std::string& node, PreviewDump kind,
                                  bool force, int sequence);
 
+    // What a preview node reads (kind 3) or wrote (kind 4), when it is selected or force is set.
+    static void dumpPreviewFrame(const AlgoPreviewProcessData* item, const std::string& nodeName, int32_t kind,
+                                 bool force, int32_t sequence);
+
     // A capture's initialisation and decisions, written and read back.
     static void dumpInitParam(PictralData* data, VYNCapMode mode);
     static int replaceInitParam(PictralData* data, VYNCapMode& mode);  // 0 when both files were loaded

@@ -474,6 +474,7 @@ struct surfaceBufferOps {
     ANativeWindowBuffer* windowBuffer = nullptr;
     int64_t timestamp = 0;
     int32_t fence = -1;
+    uint32_t connection = 0;  // of the window, when the buffer was taken
 };
 
 }  // namespace android

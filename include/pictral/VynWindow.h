@@ -9,13 +9,15 @@
 
 namespace android {
 
-// Held by the functions below, and by whoever copies pixels into a window's buffer.
+// Held by the functions below, and by whoever must do several of them in one.
 extern PICTRAL_API std::recursive_mutex gVYNBufferLock;
 
 // What is known of a window's connection. It stays, as disconnected, after the window was disconnected.
 struct VynWindowInfo {
     bool connected = false;
     uint32_t width = 0, height = 0;
+    uint32_t connection = 0;  // which one: a buffer can only be given back to the one that it came from
+    bool detached = false;    // the client has taken it away, no further buffer is wanted
 };
 
 }  // namespace android

@@ -103,4 +103,22 @@ std::string packageFolder(const std::string& package, const std::string& def) {
     return isName ? package : def;
 }
 
+std::string dumpFolder(const std::string& package, bool fromCameraExtension) {
+    const std::string folder = packageFolder(package);
+    return fromCameraExtension ? "/sdcard/Download/" + folder + "/cache/"
+                               : "/sdcard/Android/data/" + folder + "/files/spdebug/";
+}
+
+std::string convertToString(const std::string& key, const std::string& type, const std::string& value) {
+    return "[" + key + ";" + type + ";" + value + ";]";
+}
+
+std::string getStringValue(const std::string& text, const std::string& key) {
+    constexpr size_t none = std::string::npos;
+    const auto separatorFrom = [&](size_t start) { return start == none ? none : text.find(';', start); };
+    const size_t type = separatorFrom(text.find(key)), value = type == none ? none : separatorFrom(type + 1);
+    const size_t end = value == none ? none : separatorFrom(value + 1);
+    return end == none ? std::string() : text.substr(value + 1, end - value - 1);
+}
+
 }  // namespace android

@@ -62,15 +62,24 @@ bool writeAll(int fd, const void* data, size_t size);
 std::string fileNamePart(std::string text);  // text that may stand in a file name: "/" becomes "_"
 // An application's package as a folder name; the default for text that is none.
 std::string packageFolder(const std::string& package, const std::string& def = "com.kelmar.camera");
+// Where an application's dumps go: with its files, or into its cache when the camera is an extension of another one.
+std::string dumpFolder(const std::string& package, bool fromCameraExtension);
+
+// Results as one text: groups "[key;TYPE;value;]", one after the other.
+std::string convertToString(const std::string& key, const std::string& type, const std::string& value);
+std::string getStringValue(const std::string& text, const std::string& key);  // "" when it is absent
 
 }  // namespace android
 using android::addressText;
 using android::containsSubStr;
 using android::convertString2Set;
+using android::convertToString;
 using android::convertVector2String;
 using android::divOrZero;
+using android::dumpFolder;
 using android::fileNamePart;
 using android::firstValue;
+using android::getStringValue;
 using android::getValue;
 using android::packageFolder;
 using android::saturate;

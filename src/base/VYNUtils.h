@@ -10,6 +10,8 @@ public:
     static bool isSystemCamera();               // the process is the system's camera application
     // A further reference on the source when readonly; else a pixel copy, into a new buffer when destination is null.
     static void* copyHardwareBuffer(void* source, void* destination, bool readonly);
+    // Between images of one size; NV12 and NV21 may change into each other.
+    static bool copyPixels(AHardwareBuffer* source, AHardwareBuffer* destination);
     static bool isMasterModeHighResolution(PictralData* data);
     static int getResolutionEnhanceIdx(PictralData* data);
     static bool isBokehNeedCrop(PictralData* data, int slot);

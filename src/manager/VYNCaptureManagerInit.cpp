@@ -24,11 +24,8 @@ namespace {
 
 constexpr int kMessageInitialised = 5;
 
-// The library's own camera application keeps its dumps with its files, an extension of another one in its cache.
 void prepareDumps(const std::string& package, bool fromCameraExtension) {
-    const std::string folder = packageFolder(package);
-    VYNDump::setDumpPath(fromCameraExtension ? "/sdcard/Download/" + folder + "/cache/"
-                                             : "/sdcard/Android/data/" + folder + "/files/spdebug/");
+    VYNDump::setDumpPath(dumpFolder(package, fromCameraExtension));
     if (VYNDump::createDumpDirectory("") != 0) VYN_LOGI(LOGIC, "failed to create VYN dump directory");
 }
 

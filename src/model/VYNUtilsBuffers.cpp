@@ -35,17 +35,18 @@ bool wantsNv12(uint32_t format) {
            VYNJsonParser::getJsonValue<int>("com.kelmar.vyn.params.yuvsr.forceNV12", 0, "") == 1;
 }
 
-bool copyPixels(AHardwareBuffer* source, AHardwareBuffer* destination, bool swapChroma) {
+}  // namespace
+
+bool VYNUtils::copyPixels(AHardwareBuffer* source, AHardwareBuffer* destination) {
     const PlaneLock from(source, kLockRead);
     const PlaneLock to(destination, kLockReadWrite);
     if (!from || !to) return false;
     const uint32_t planes = std::min(from.planes.planeCount, to.planes.planeCount);
     for (uint32_t i = 0; i < planes; ++i) copyPlane(from.planes.planes[i], to.planes.planes[i]);
-    if (swapChroma) swapPairs(to.planes.planes[1]);
+    const uint32_t one = from.planes.format, other = to.planes.format;
+    if ((one == kNv21 && other == kNv12) || (one == kNv12 && other == kNv21)) swapPairs(to.planes.planes[1]);
     return true;
 }
-
-}  // namespace
 
 void* VYNUtils::copyHardwareBuffer(void* source, void* destination, bool readonly) {
     VYN_LOGI(LOGIC, "srcBuffer: %p, dstBuffer: %p, readonly: %d", source, destination, readonly);
@@ -55,7 +56,7 @@ void* VYNUtils::copyHardwareBuffer(void* source, void* destination, bool readonl
         return source;
     }
     auto* from = static_cast<AHardwareBuffer*>(source);
-    if (destination) return copyPixels(from, static_cast<AHardwareBuffer*>(destination), false) ? destination : nullptr;
+    if (destination) return copyPixels(from, static_cast<AHardwareBuffer*>(destination)) ? destination : nullptr;
 
     VynBufferDesc desc;
     camVynBufferDesc(from, &desc);
@@ -65,7 +66,7 @@ void* VYNUtils::copyHardwareBuffer(void* source, void* destination, bool readonl
                                             __FILE_NAME__, __LINE__) != 0)
         return nullptr;
     BufferRef owned(copy);
-    return copyPixels(from, copy, toNv12) ? owned.release() : nullptr;
+    return copyPixels(from, copy) ? owned.release() : nullptr;
 }
 
 }  // namespace android

@@ -58,8 +58,13 @@ int camVynWindowConnect(ANativeWindow* window, int width, int height, bool readO
     if (status == 0) status = logged(ANativeWindow_setBufferCount(window, kBufferCount), "setBufferCount");
     if (status == 0) status = logged(ANativeWindow_setUsage(window, usageOf(readOften, format, extension)), "setUsage");
     if (status == 0) status = logged(native_window_api_connect(window, NATIVE_WINDOW_API_CPU), "connect");
-    if (status == 0) windows()[window] = {true, static_cast<uint32_t>(width), static_cast<uint32_t>(height)};
-    return status;
+    if (status != 0) return status;
+    VynWindowInfo& info = windows()[window];
+    info.connected = true;
+    info.width = width;
+    info.height = height;
+    ++info.connection;
+    return 0;
 }
 
 int camVynWindowDisconnect(ANativeWindow* window, KV*) {

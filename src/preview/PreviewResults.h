@@ -16,8 +16,12 @@ extern ProcessDataResult g_previewResultData[kPreviewResults];
 extern std::atomic<uint32_t> g_lastResultFrameIdx;
 extern std::shared_mutex g_previewResultMutex;
 
+// What the video pipeline finds, from one result to another.
+void takeVideoResult(const ProcessDataResult& from, ProcessDataResult& to);
+
 }  // namespace android
 using android::g_lastResultFrameIdx;
 using android::g_previewResultData;
 using android::g_previewResultMutex;
 using android::kPreviewResults;
+using android::takeVideoResult;

@@ -75,66 +75,64 @@ public:
     static void printExtension(AlgoPreviewProcessData* item);  // the texts of the last decision, into its picture
 
 private:
-    // ---- what completes a result. With m_resultLock held, for frames of "pipeline_preview" whose first input image
-    // has metadata; the record is that of the frame. The item's metadata buffer is unlocked afterwards.
+    // ---- what completes a result: with m_resultLock held, for frames of "pipeline_preview" whose first input image
+    // has metadata. The record is the frame's.
     void packPreviewResult(callback_data_t& result, AlgoPreviewProcessData* item);
     void previewDecision(callback_data_t& result, AlgoPreviewProcessData* item);
     void printMemTrace(AlgoPreviewProcessData* item);
 
-    using Item = std::unique_ptr<AlgoPreviewProcessData, void (*)(AlgoPreviewProcessData*)>;
-    static Item owned(AlgoPreviewProcessData* item) { return {item, dropProcessData}; }
-    static void dropProcessData(AlgoPreviewProcessData* item);
-
     // ---- worker
     static void* previewManagerRoutine(void* manager);
     void run();
-    bool handle(VYNCmd* cmd);  // false: the last one
+    void handle(VYNCmdType type, AlgoPreviewProcessData* item);
     VYNCmd* skipDuplicates(VYNCmd* cmd);
-    void notifyCallbackIfNeeded(const AlgoPreviewProcessData* item);
-    void notifyInitFinish(InitParamters* saved);
+    void notifyInitFinish(InitParamters* saved) const;
     void applyInit(AlgoPreviewProcessData* item);
     void applyUninit();
     void applyStop();
-    void sendExitNotice();
-    void endConfig();
+    bool endConfig();  // false: there is none
+    void sendOwedVideoEnd();
 
     // ---- configuration
     static bool checkConfig(const VYNPipelineConfig& config);
+    ModeConfig* makeConfig(const init_info& info);
     void takeVendorTags(const KV& tags);
     void takeStaticMetadata(int logicCameraId, const camera_metadata* metadata);
     camera_metadata* staticMetadataOf(int logicCameraId);
-    std::unique_ptr<ModeConfig> makeConfig(const init_info& info);
     AlgoPreviewProcessData* creatInitData(const VYNComponent& component, ModeConfig* config, InitParamters* saved);
     void readSettings(const ModeConfig& config);
     void doInit(ModeConfig* config, InitParamters* saved);
     void doDeinit(ModeConfig* config);
-    static void connectPipelines(ModeConfig* config);
 
     // ---- frames in, on client threads under m_lock
     struct Request;
     struct Share;  // the images of a request that make one item
+    void updateMetaInfoForInputData(Request& request) const;
     int shareOut(const Request& request, std::vector<Share>& shares) const;
     void shareOutStreams(const Request& request, std::vector<Share>& shares) const;
-    AlgoPreviewProcessData* createProcessData(const Request& request, const Share& share, bool keepsMetadata);
-    void takeLatestResults(AlgoPreviewProcessData* item) const;
-    int copyPipelineFor(bool lowest) const;
-    int queueItems(std::vector<Item>& items);
-    void updateMetaInfoForInputData(Request& request) const;
+    static bool sendsStreamsApart(const ModeConfig& config);
+    int copyPipeline(int cameras) const;
+    int queueShares(Request& request, const std::vector<Share>& shares);
+    AlgoPreviewProcessData* createProcessData(Request& request, const Share& share, bool keepsMetadata);
+    void takeImages(AlgoPreviewProcessData* item, Request& request, const Share& share, bool keepsMetadata) const;
+    static void takeLatestResults(AlgoPreviewProcessData* item);
+    static void logMetadata(const AlgoPreviewProcessData* item, const std::vector<image_info_t>& images);
+    AlgoPreviewProcessData* makeVideoEnd() const;  // tells the client that no video frame follows
 
     // ---- their way, on the worker
     int sendInputData(AlgoPreviewProcessData* item);
-    bool checkPreviewBuffer(AlgoPreviewProcessData* item);
+    bool checkPreviewBuffer(const AlgoPreviewProcessData* item) const;
     int offerToCopyPipeline(AlgoPreviewProcessData* item);
     int bypass(AlgoPreviewProcessData* item, int status);
-    int drop(AlgoPreviewProcessData* item, VYNAlgoPipeline* pipeline);
-    Item makeVideoEnd();  // tells the client that no video frame follows
-    void sendOwedVideoEnd();
+    int drop(AlgoPreviewProcessData* item, VYNAlgoPipeline* pipeline = nullptr);
 
     // ---- results, under m_resultLock
-    int mergeResult(int pipeline, const callback_data_t& result, const AlgoPreviewProcessData* item);
+    void mergeResult(int pipeline, callback_data_t& result, AlgoPreviewProcessData* item);
     void resetGesture();
-    void storeResult(int frameIndex);
+    void storeResult(int frameIndex) const;
     void label(AlgoPreviewProcessData* item);
+
+    static constexpr int kMostWaitingFrames = 8;
 
     const VYNNotifyCallback m_notify;
     const VYNDataCallback m_dataCallback;
@@ -142,13 +140,13 @@ private:
     const VYNAlgoPipeline::CreateNode m_pCreateNodeFunc;
     const bool m_isApplication;
     const bool m_metadataDebug;
-    const int m_quickJpegDebug;                          // from 2 on frames are labelled
-    std::unique_ptr<VYNAlgoPipeline> m_defaultPipeline;  // worker only
+    const int m_quickJpegDebug;          // from 2 on frames are labelled
+    VYNAlgoPipeline* m_defaultPipeline;  // owned; worker only
     VYNCmdThread m_cmdThread;
 
-    std::mutex m_lock;  // the configuration, against client threads; the worker reads without it
-    ModeConfig* m_currentConfig = nullptr;
-    bool m_videoEndOwed = false;  // the queue was full
+    std::mutex m_lock;                        // the configuration, against client threads; the worker reads without it
+    ModeConfig* m_currentConfig = nullptr;    // owned
+    std::atomic<bool> m_videoEndOwed{false};  // the queue was full
 
     std::mutex m_cameraMutex;                          // innermost; items point to what follows: it is only added to
     std::map<int, camera_metadata*> m_staticMetadata;  // copies, by logical camera
@@ -158,6 +156,7 @@ private:
     // Set by the worker with a configuration.
     std::atomic<bool> m_fromCameraExtension{false};
     std::atomic<bool> m_vynResultUsingString{false};
+    std::atomic<bool> m_quickBitmap{false};  // frames of the preview serve quick pictures
     std::atomic<int> m_asdPipelineForceProcCnt{-1};
     std::atomic<int> m_previewDecisionStep{1};       // frames for one decision
     std::atomic<int> m_currentPreviewFrameIndex{0};  // results of "pipeline_preview" since then

@@ -1,0 +1,218 @@
+// Preview frames on their way through nodes into results and windows.
+
+#include "PreviewClient.h"
+
+#include "preview/PreviewResults.h"
+
+#include <pictral/VYNAlgoNode.h>
+#include <pictral/VYNAlgoPipeline.h>
+
+#include <atomic>
+#include <thread>
+
+using testalgos::control;
+using testalgos::Node;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int kResult = CALLBACK_MSG_PREVIEW_RESULT, kDropped = CALLBACK_MSG_DROP_FRAME;
+
+class Frames : public PreviewClient {};
+
+TEST_F(Frames, EachNodeAddsItsWork) {
+    create();
+    control().nodes["preview_pf"].inPlace = true;
+    const struct {
+        std::vector<std::string> nodes;
+        int luma;
+    } cases[] = {{{"preview_fb"}, 101},
+                 {{"preview_pf"}, 101},
+                 {{"preview_pf", "preview_eye_enhance"}, 102},
+                 {{"preview_fb", "preview_aicolor", "preview_pf", "preview_lsd", "preview_fb"}, 104}};
+    for (const auto& each : cases) {
+        ASSERT_EQ(init(each.nodes), 0);
+        for (int frame = 1; frame <= 3; ++frame) {
+            ASSERT_EQ(send(frame), 0);
+            const Answer got = answer();
+            EXPECT_EQ(got.message, kResult);
+            EXPECT_EQ(got.pipeline, "pipeline_preview");
+            EXPECT_EQ(got.frame, frame);
+            EXPECT_EQ(got.luma, each.luma) << each.nodes.size() << " nodes";
+        }
+    }
+}
+
+TEST_F(Frames, WindowShowsWhatTheNodesMade) {
+    create();
+    window = standin::newWindow();
+    control().nodes["preview_pf"].inPlace = control().nodes["preview_lsd"].inPlace = true;
+    const struct {
+        std::vector<std::string> nodes;
+        int luma;
+    } cases[] = {{{"preview_fb"}, 101},
+                 {{"preview_pf"}, 101},
+                 {{"preview_pf", "preview_lsd"}, 102},
+                 {{"preview_pf", "preview_fb", "preview_aicolor", "preview_lsd"}, 104}};
+    for (const auto& each : cases) {
+        ASSERT_EQ(init(each.nodes), 0);
+        for (int frame = 1; frame <= 3; ++frame) {
+            ASSERT_EQ(send(frame), 0);
+            const Answer got = answer();
+            EXPECT_EQ(got.message, kResult);
+            EXPECT_EQ(got.luma, -1);
+            EXPECT_THAT(shown(), ElementsAre(each.luma)) << each.nodes.size() << " nodes";
+        }
+    }
+    ASSERT_EQ(send(4), 0);
+    answer();
+    const auto frames = standin::takeFrames(window);
+    ASSERT_EQ(frames.size(), 1u);
+    EXPECT_EQ(frames[0].timestamp, 1004);
+    EXPECT_EQ(frames[0].transform, 4);
+}
+
+TEST_F(Frames, FrameThatMissesItsNodesIsShownAllTheSame) {
+    create();
+    window = standin::newWindow();
+    std::atomic<bool> isReady{false};
+    const auto ready = [&](AlgoPreviewProcessData*) { return isReady.load(); };
+    control().nodes["preview_aicolor"].isReady = ready;
+    ASSERT_EQ(init({"preview_fb", "preview_aicolor"}), 0);
+    ASSERT_EQ(send(1), 0);
+    EXPECT_EQ(answer().message, kResult);
+    EXPECT_THAT(shown(), ElementsAre(101));
+    isReady = true;
+    ASSERT_EQ(send(2), 0);
+    answer();
+    EXPECT_THAT(shown(), ElementsAre(102));
+
+    isReady = false;
+    ASSERT_EQ(init({"preview_aicolor"}), 0);
+    ASSERT_EQ(send(3), 0);
+    EXPECT_EQ(answer().message, kResult);
+    EXPECT_THAT(shown(), ElementsAre(100)) << "no node at all";
+}
+
+TEST_F(Frames, WithoutNodesTheyGoBackAsTheyCame) {
+    create(false);
+    ASSERT_EQ(send(1), 0);
+    EXPECT_EQ(answer().luma, 100) << "not initialised";
+    ASSERT_EQ(init({"preview_fb"}), 0) << "the notice comes without the library, too";
+    ASSERT_EQ(send(2), 0);
+    EXPECT_EQ(answer().luma, 100);
+    window = standin::newWindow();
+    ASSERT_EQ(send(3), 0);
+    EXPECT_EQ(answer().message, kResult);
+    EXPECT_THAT(shown(), ElementsAre(100));
+
+    create();
+    control().nodes["preview_aicolor"].missing = true;
+    ASSERT_EQ(init({"preview_fb", "preview_aicolor"}), 0);
+    ASSERT_EQ(send(4), 0);
+    EXPECT_EQ(answer().message, kResult);
+    EXPECT_THAT(shown(), ElementsAre(100)) << "one of two is missing";
+}
+
+TEST_F(Frames, SlowNodeDropsTheOldestWaitingFrame) {
+    create();
+    std::atomic<bool> goOn{false};
+    control().nodes["preview_fb"].process = [&](auto&, auto&, AlgoPreviewProcessData*) {
+        while (!goOn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return 0;
+    };
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    for (int frame = 1; frame <= 5; ++frame) {
+        ASSERT_EQ(send(frame), 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));  // the worker has passed it on
+    }
+    for (int frame = 2; const Answer& got : answers(2)) {
+        EXPECT_EQ(got.message, kDropped);
+        EXPECT_EQ(got.frame, frame++);
+    }
+    goOn = true;
+    const std::vector<Answer> rest = answers(3);
+    for (size_t i = 0; i < 3; ++i) {
+        EXPECT_EQ(rest[i].message, kResult);
+        EXPECT_EQ(rest[i].frame, i == 0 ? 1 : int(3 + i));
+    }
+}
+
+TEST_F(Frames, FullQueueRefuses) {
+    create();
+    std::atomic<bool> goOn{false};
+    inCallback = [&](int, const auto&) {
+        while (!goOn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    ASSERT_EQ(send(0), 0);  // the worker is with the client
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    for (int frame = 1; frame <= 8; ++frame) ASSERT_EQ(send(frame), 0);
+    EXPECT_EQ(send(9), -1025);
+    goOn = true;
+    answers(9);
+    inCallback = nullptr;
+    EXPECT_EQ(manager->dispatchInputData({}, {}, nullptr, {}, {}), 22) << "no image";
+}
+
+TEST_F(Frames, LateOnesAreDroppedBeforeTheyAreShown) {
+    create();
+    window = standin::newWindow();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    const struct {
+        int frame, message;
+    } cases[] = {{5, kResult}, {7, kResult}, {6, kDropped}, {0, kResult}, {1, kResult}};
+    for (const auto& [frame, message] : cases) {
+        ASSERT_EQ(send(frame), 0);
+        EXPECT_EQ(answer().message, message) << frame;
+        EXPECT_EQ(shown().size(), message == kResult ? 1u : 0u) << frame;
+    }
+}
+
+TEST_F(Frames, FailedNodeIsToldAndNotShown) {
+    create();
+    window = standin::newWindow();
+    control().nodes["preview_fb"].process = [](auto&, auto&, AlgoPreviewProcessData*) { return -3; };
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    ASSERT_EQ(send(1), 0);
+    EXPECT_EQ(answer().message, kResult);
+    EXPECT_TRUE(shown().empty());
+    KV info;
+    camVynSetResultInfo({}, kResult, info);
+    EXPECT_EQ(VYNParamsHolder::get(info, "preview_error_code"), "13:-3");
+}
+
+TEST_F(Frames, KeptFrameComesBackWhenItsNodeEnds) {
+    create();
+    static std::vector<AlgoPreviewProcessData*> kept;
+    static VYNAlgoPipeline* home = nullptr;
+    Node& node = control().nodes["preview_fb"];
+    node.process = [](VYNAlgoPipeline& pipeline, auto&, AlgoPreviewProcessData* item) {
+        home = &pipeline;
+        kept.push_back(item);
+        return VYNAlgoNode::kFrameKept;
+    };
+    node.uninit = [] {
+        for (AlgoPreviewProcessData* item : std::exchange(kept, {})) home->dropParams(item);
+    };
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    ASSERT_EQ(send(1), 0);
+    ASSERT_EQ(send(2), 0);
+    ASSERT_EQ(manager->deinit(), 0);
+    for (const Answer& got : answers(2)) EXPECT_EQ(got.message, kDropped);
+}
+
+TEST_F(Frames, RingKeepsTheLatestResults) {
+    create();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    for (const int frame : {10, 13, 200}) {
+        ASSERT_EQ(send(frame), 0);
+        answer();
+        EXPECT_EQ(g_lastResultFrameIdx, uint32_t(frame));
+    }
+    const auto time = [](int slot) { return g_previewResultData[slot].preview.bufferTimestamp; };
+    EXPECT_EQ(time(200 % 128), 1200);
+    EXPECT_EQ(time(199 % 128), 1013);
+    EXPECT_EQ(time(73), 1013) << "127 frames are filled up at most";
+}
+
+}  // namespace

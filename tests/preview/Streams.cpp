@@ -1,0 +1,189 @@
+// Several pipelines at once: recordings, scene detection, captures out of the preview.
+
+#include "PreviewClient.h"
+
+#include "preview/PreviewResults.h"
+
+#include <pictral/VYNAlgoNode.h>
+#include <pictral/VYNAlgoPipeline.h>
+
+#include <atomic>
+#include <thread>
+
+using testalgos::control;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int kResult = CALLBACK_MSG_PREVIEW_RESULT, kDropped = CALLBACK_MSG_DROP_FRAME;
+
+class Streams : public PreviewClient {
+protected:
+    static constexpr int kVideoWidth = 32, kVideoHeight = 24;
+
+    // Images for the screen and for a recording come apart.
+    int initVideo(const std::vector<std::string>& nodes = {"preview_video_pi"}) {
+        config.mIsSeparateStreamForPrevAndVideo = 1;
+        VYNComponent& video = config.components[PREVIEW_PIPELINE_VIDEO] = component(nodes);
+        video.masterWidth = video.outputWidth = kVideoWidth;
+        video.masterHeight = video.outputHeight = kVideoHeight;
+        return init({"preview_fb"});
+    }
+    int sendVideo(int frame, ANativeWindow* to = nullptr) {
+        image_info_t image = lend(frame, 100, kVideoWidth, kVideoHeight);
+        return manager->dispatchInputData(
+            {{"identity", std::to_string(1000 + frame)}, {"preview_callback_type", to ? "1" : "0"}}, {image}, to, {},
+            {});
+    }
+};
+
+TEST_F(Streams, ImagesOfARequestFindTheirPipelines) {
+    create();
+    ASSERT_EQ(initVideo(), 0);
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    struct Image {
+        int role;
+        bool isVideoSize;
+    };
+    const struct {
+        std::vector<Image> images;
+        std::vector<std::string> pipelines;  // of the answers, sorted; "-": unused
+    } cases[] = {
+        {{{0, false}, {100, true}}, {"pipeline_preview", "pipeline_video"}},
+        {{{17, true}, {0, false}}, {"pipeline_preview"}},
+        {{{0, false}, {18, true}}, {"pipeline_preview"}},
+        {{{0, false}, {18, true}, {100, true}}, {"pipeline_preview", "pipeline_video"}},
+        {{{0, false}, {3, true}}, {"-", "pipeline_preview"}},
+        {{{3, true}}, {}},
+    };
+    for (int frame = 1; const auto& each : cases) {
+        std::vector<image_info_t> images;
+        for (const Image& image : each.images)
+            images.push_back(image.isVideoSize ? lend(frame, image.role, kVideoWidth, kVideoHeight)
+                                               : lend(frame, image.role));
+        const int result = manager->dispatchInputData({{"identity", "5"}}, images, nullptr, {}, {});
+        EXPECT_EQ(result, each.pipelines.empty() ? 22 : 0) << frame;
+        if (result != 0)
+            for (const image_info_t& image : images) takeBack(image);
+        std::vector<std::string> pipelines;
+        for (const Answer& got : answers(each.pipelines.size()))
+            pipelines.push_back(got.kind == PREVIEW_FRAME_UNUSED ? "-" : got.pipeline);
+        std::sort(pipelines.begin(), pipelines.end());
+        EXPECT_EQ(pipelines, each.pipelines) << frame;
+        ++frame;
+    }
+}
+
+TEST_F(Streams, RecordingEndsWithOneLastFrame) {
+    create();
+    mode = "commonVideo";
+    std::atomic<bool> goOn{true};
+    control().nodes["preview_video_pi"].inPlace = true;
+    control().nodes["preview_video_pi"].isReady = [&](AlgoPreviewProcessData*) {
+        while (!goOn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return true;
+    };
+    ASSERT_EQ(initVideo(), 0);
+    window = standin::newWindow();
+    for (const bool underWay : {false, true}) {
+        ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+        ASSERT_EQ(sendVideo(1, window), 0);
+        EXPECT_EQ(answer().message, kResult);
+        EXPECT_THAT(shown(), ElementsAre(101));
+        goOn = !underWay;
+        if (underWay) {
+            ASSERT_EQ(sendVideo(2, window), 0);
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        EXPECT_EQ(manager->setEnableVYNPipeline("pipeline_video", false), 0);
+        goOn = true;
+        const Answer last = answer();
+        EXPECT_TRUE(last.lastVideoFrame);
+        EXPECT_EQ(last.pipeline, "pipeline_video");
+        EXPECT_EQ(last.kind, underWay ? PREVIEW_FRAME : PREVIEW_FRAME_VIDEO_END);
+        VynWindowInfo info;
+        camVynGetWindowInfo(window, &info);
+        EXPECT_FALSE(info.connected) << "the next recording connects it anew";
+        EXPECT_EQ(shown().size(), underWay ? 1u : 0u);
+    }
+    ASSERT_EQ(sendVideo(3, window), 0);
+    EXPECT_EQ(answer().message, kDropped) << "it is off";
+}
+
+TEST_F(Streams, SceneDetectionWorksOnCopiesOfSomeFrames) {
+    create();
+    static std::atomic<int> seen, last;
+    seen = 0;
+    control().nodes["preview_asd"].process = [](auto&, auto&, AlgoPreviewProcessData* item) {
+        last = item->frameIndex;
+        ++seen;
+        item->previewResult.asd.asdResult.currASDIcon = 7;
+        VynBufferDesc desc;
+        camVynBufferDesc(item->mainImage()->imageBuffer, &desc);
+        EXPECT_EQ(desc.width, 64u);
+        EXPECT_EQ(item->inputImages.at(0).imageBuffer, nullptr) << "the client's images stay with the source";
+        return 0;
+    };
+    config.components[PREVIEW_PIPELINE_ASD] = component({"preview_asd"});
+    config.components[PREVIEW_PIPELINE_ASD].mPipelineToCopyFrom = "pipeline_default";
+    config.components[PREVIEW_PIPELINE_ASD].mFrameSkipCnt = 3;
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    while (noticed() < 2) std::this_thread::yield();  // both pipelines
+    std::vector<int> detected;
+    for (int frame = 10; frame < 18; ++frame) {
+        const int before = seen;
+        ASSERT_EQ(send(frame), 0);
+        std::vector<Answer> got = answers(1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        if (seen != before) detected.push_back(last);
+        if (seen != before && got.size() == 1) got.push_back(answer());
+        for (const Answer& each : got)
+            EXPECT_EQ(each.message, each.pipeline == "pipeline_asd" ? kDropped : kResult) << frame;
+    }
+    EXPECT_THAT(detected, ElementsAre(13, 17));
+    EXPECT_EQ(g_previewResultData[17].asd.asdResult.currASDIcon, 7) << "captures find the scene with the frame";
+}
+
+TEST_F(Streams, NodeFeedsAnotherPipelineWithItsWork) {
+    create();
+    static std::atomic<int> luma;
+    control().nodes["preview_asd"].process = [](auto&, auto&, AlgoPreviewProcessData* item) {
+        luma = *PlaneLock(item->mainImage()->imageBuffer, kLockRead).planes.planes[0].data;
+        return 0;
+    };
+    config.components[PREVIEW_PIPELINE_ASD] = component({"preview_asd"});
+    config.components[PREVIEW_PIPELINE_ASD].mPipelineToCopyFrom = "pipeline_preview";
+    for (const char* source : {"preview_fb", "preview_aicolor"}) {
+        config.components[PREVIEW_PIPELINE_ASD].mAlgoNodeToCopyFrom = source;
+        const size_t before = noticed();
+        ASSERT_EQ(init({"preview_fb", "preview_aicolor"}), 0);
+        while (noticed() < before + 2) std::this_thread::yield();
+        ASSERT_EQ(send(5), 0);
+        answers(2);
+        EXPECT_EQ(luma, source == std::string("preview_fb") ? 101 : 102) << source;
+    }
+}
+
+TEST_F(Streams, HeldImagesAreFetchedOrComeBackAtTheEnd) {
+    create();
+    control().nodes["preview_video_pi"].holds = true;
+    ASSERT_EQ(initVideo(), 0);
+    std::vector<image_info_t> images;
+    for (int frame = 1; frame <= 3; ++frame) {
+        image_info_t image = lend(frame, 100, kVideoWidth, kVideoHeight);
+        image.holdBuffer = 1;
+        images.push_back(image);
+        ASSERT_EQ(manager->dispatchInputData({}, {image}, nullptr, {}, {}), 0);
+        EXPECT_EQ(answer().message, kResult) << "off, but the image stays";
+    }
+    image_info_t held;
+    EXPECT_FALSE(manager->getHoldImage("pipeline_video", held)) << "of a pipeline that is off";
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    ASSERT_TRUE(manager->getHoldImage("pipeline_video", held));
+    EXPECT_EQ(held.imageBuffer, images[0].imageBuffer);
+    takeBack(held);
+    ASSERT_EQ(manager->deinit(), 0);
+    EXPECT_EQ(answer().kind, PREVIEW_FRAME_UNUSED);
+}
+
+}  // namespace
