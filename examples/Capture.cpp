@@ -4,6 +4,7 @@
 #include "Burst.h"
 #include "Case.h"
 #include "Commands.h"
+#include "Hardware.h"
 #include "Result.h"
 
 #include <pictral/PictralApi.h>
@@ -25,9 +26,10 @@ constexpr char kUsage[] =
     "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
     "With --raw it is what the sensor saw, in a DNG file for raw developers: of the scene, or of one photo.\n"
-    "The picture is written to pictral-capture.jpg, or .dng, or to the given file.\n"
-    "\n"
-    "For developers of the library:\n"
+    "The picture is written to pictral-capture.jpg, or .dng, or to the given file.\n";
+constexpr char kDeveloperUsage[] =
+    "\nFor developers of the library:\n"
+    "--hardware     the phone has camera hardware, which encodes the picture\n"
     "--record NAME  keeps all that the capture consumes in a folder\n"
     "--replay NAME  takes it again from there\n";
 
@@ -44,10 +46,10 @@ KV fileParams(const Options& options) {
 }
 
 // Without a picture when the library refuses something.
-Result takeBurst(const Burst& burst, const Options& options) {
+Result takeBurst(const Burst& burst, const Options& options, const Hardware& hardware) {
     KV params = burst.params(1) + recordingParams(options.record);
     camera_metadata* camera = describeCamera();
-    camVynInit(nullptr, params + replayParams(options.replay), {}, camera);
+    camVynInit(nullptr, params + replayParams(options.replay), hardware.vendorTags(), camera);
     VYN_FREE(camera);
     // A replay knows the rest.
     if (!options.replay.empty())
@@ -75,6 +77,11 @@ Result takeBurst(const Burst& burst, const Options& options) {
 }  // namespace
 
 int capture(const std::vector<std::string>& arguments) {
+    if (arguments == std::vector<std::string>{"--help"}) {
+        fputs(kUsage, stdout);
+        fputs(kDeveloperUsage, stdout);
+        return EXIT_SUCCESS;
+    }
     std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
     if (options && options->isRaw && options->output == "pictral-capture.jpg") options->output = "pictral-capture.dng";
     if (!options) {
@@ -84,10 +91,12 @@ int capture(const std::vector<std::string>& arguments) {
     const std::optional<Burst> burst = Burst::of(*options);
     if (!burst || !canWrite(options->output)) return EXIT_FAILURE;
 
+    const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const Result result = takeBurst(*burst, *options);
+    const Result result = takeBurst(*burst, *options, hardware);
     camVynDeinit(nullptr, {});
     camVynDestroy();
+    hardware.report();
     if (!report(result, *options)) return EXIT_FAILURE;
     if (!options->record.empty()) printf("The case is in %s\n", caseFolder(options->record).c_str());
     return EXIT_SUCCESS;

@@ -10,6 +10,7 @@ struct Options {
     bool isHdr = false;
     bool isRaw = false;
     std::string record, replay;  // a case of the developers, written or read
+    bool hasHardware = false;  // the phone's camera hardware takes part
     std::string output;
     std::vector<std::string> photos;
 };

@@ -1,6 +1,7 @@
 #include "algos/Algorithms.h"
 
 #include "algos/Develop.h"
+#include "algos/Faces.h"
 #include "algos/Filters.h"
 #include "algos/Fuse.h"
 #include "algos/GainMap.h"
@@ -195,28 +196,6 @@ int fuseAll(PictralData& record) {
     }
     replaceImage(record.vynInputBuff[0], std::move(result));
     return DONE;
-}
-
-// The camera tells the faces in places of its sensor.
-std::vector<Face> facesOf(const PictralData& record, const Plane& luma) {
-    void* places = nullptr;
-    size_t count = 0;
-    int32_t sensor[4];  // left, top, width, height
-    if (VYNMetadata::getRecord(record.staticMetadata, ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE, sensor, sizeof(sensor)) !=
-        sizeof(sensor)) {
-        sensor[2] = luma.width;
-        sensor[3] = luma.height;
-    }
-    VYNMetadata::getMetadata(record.logicMetadata[0], ANDROID_STATISTICS_FACE_RECTANGLES, &places, &count);
-    std::vector<Face> faces;
-    const auto* place = static_cast<const int32_t*>(places);
-    const auto scaled = [](int64_t value, int length, int32_t of) {
-        return static_cast<int>(std::clamp<int64_t>(value * length / std::max(of, 1), 0, length));
-    };
-    for (size_t i = 0; place && i + 4 <= count; i += 4)
-        faces.push_back({scaled(place[i], luma.width, sensor[2]), scaled(place[i + 1], luma.height, sensor[3]),
-                         scaled(place[i + 2], luma.width, sensor[2]), scaled(place[i + 3], luma.height, sensor[3])});
-    return faces;
 }
 
 // Makes the first image as large as the client wants it, out of a part when there is one.

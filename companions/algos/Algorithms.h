@@ -17,6 +17,7 @@ int beautifyFaces(PictralData* record);
 int developRaw(PictralData* record);
 int developQuick(PictralData* record);  // only what the picture will show, in the size of the quick picture
 int drawWatermark(PictralData* record);
+int findPeople(PictralData* record);  // masks for the pre-processing result, unless there are some
 int scalePicture(PictralData* record);
 
 // The merge of a deferred capture may be stopped at any time; it then leaves the record as it was, but

@@ -17,7 +17,7 @@ float partAt(int x, int y, int width, int height) {
 
 // Works on a quarter of the size, where spots are small and pores are not seen, and takes over what changed there.
 void smoothSkin(const Picture& picture, Face face) {
-    constexpr int kLeastSide = 32;
+    constexpr int kLeastSide = 32, kAround = 3;
     constexpr float kSpots = 5, kStrength = 0.8f;  // steps of eight bits; part of the change that is taken over
     const int width = face.right - face.left, height = face.bottom - face.top;
     if (width < kLeastSide || height < kLeastSide) return;
@@ -29,7 +29,7 @@ void smoothSkin(const Picture& picture, Face face) {
     const FloatImage half = halved(skin), quarter = halved(half.plane());
     const Plane plane = quarter.plane();
     const float spots = kSpots * (skin.top() + 1) / 256;
-    const Cleaner cleaner(&plane, 1, spots * spots);
+    const Cleaner cleaner(&plane, 1, spots * spots, kAround);
     FloatImage change(plane.width, plane.height), larger(half.width(), half.height());
     for (int y = 0; y < plane.height; ++y) {
         for (int x = 0; x < plane.width; x += Cleaner::kSpan) {

@@ -9,16 +9,15 @@ namespace algos {
 
 namespace {
 
-constexpr int kReach = 3;            // pixels around each one that may be like it, in each direction
-constexpr int kMargin = kReach + 1;  // and their neighbours
+constexpr int marginOf(int reach) { return reach + 1; }  // the pixels compared have neighbours
 
 }  // namespace
 
-Cleaner::Cleaner(const Plane* planes, int count, float leastVariance)
-    : mCount(count), mShadesPerSample(kShades / (planes[0].top() + 1)) {
-    constexpr float kStrength = 1.2f;  // noise coarser than a pixel shows less of itself in the grain
+Cleaner::Cleaner(const Plane* planes, int count, float leastVariance, int reach)
+    : mCount(count), mReach(reach), mShadesPerSample(kShades / (planes[0].top() + 1)) {
+    constexpr float kStrength = 1.4f;  // noise coarser than a pixel shows less of itself in the grain
     for (int i = 0; i < count; ++i) {
-        mSources[i] = FloatImage(planes[i], kMargin);
+        mSources[i] = FloatImage(planes[i], marginOf(reach));
         const Noise noise(planes[i]);
         for (size_t shade = 0; shade < kShades; ++shade)
             mScales[i][shade] = 1 / (kStrength * std::max(noise.variance(shade / mShadesPerSample), leastVariance));
@@ -26,7 +25,8 @@ Cleaner::Cleaner(const Plane* planes, int count, float leastVariance)
 }
 
 const float* Cleaner::source(int channel, int y, int x) const {
-    return mSources[channel].row(y + kMargin) + x + kMargin;
+    const int margin = marginOf(mReach);
+    return mSources[channel].row(y + margin) + x + margin;
 }
 
 void Cleaner::clean(int y, int x, int count, float* const* out) const {
@@ -42,8 +42,8 @@ void Cleaner::clean(int y, int x, int count, float* const* out) const {
     }
     std::fill_n(total, count, 1.f);
 
-    for (int dy = -kReach; dy <= kReach; ++dy) {
-        for (int dx = -kReach; dx <= kReach; ++dx) {
+    for (int dy = -mReach; dy <= mReach; ++dy) {
+        for (int dx = -mReach; dx <= mReach; ++dx) {
             if (dx == 0 && dy == 0) continue;
             std::fill_n(weight, count, 0.f);
             for (int channel = 0; channel < mCount; ++channel) {

@@ -57,6 +57,8 @@ PICTRAL_COMPANION_API AlgoClient* createClient(int) { return algos::newClient().
 PICTRAL_COMPANION_API PipelineManager* getPipelineInstance() { return &algos::pipelines(); }
 PICTRAL_COMPANION_API VYNCaptureAlgoTriggerInterfaceBase* getAlgoTriggerInstance() { return &algos::trigger(); }
 
+PICTRAL_COMPANION_API CaptureDecision* getPreProcCaptureDecision() { return algos::newDecision().release(); }
+
 PICTRAL_COMPANION_API SubAlgoInfo* getSubAlgoInfoById(SubAlgoType type) { return findSubAlgo(&SubAlgoInfo::id, type); }
 PICTRAL_COMPANION_API SubAlgoInfo* getSubAlgoInfoByMainAlgo(AlgoType type) {
     return type == android::ALGO_TYPE_NONE ? nullptr : findSubAlgo(&SubAlgoInfo::mainAlgo, type);

@@ -13,7 +13,8 @@ public:
     static constexpr int kSpan = 256;  // the most pixels at once, so that all they need stays near
 
     // Differences up to that of the given variance count as noise even in a picture without any.
-    Cleaner(const Plane* planes, int count, float leastVariance = 1e-3f);
+    // Pixels up to `reach` away, in each direction, may be like a pixel.
+    Cleaner(const Plane* planes, int count, float leastVariance = 1e-3f, int reach = 2);
     void clean(int y, int x, int count, float* const* out) const;  // a row of each channel
 
 private:
@@ -22,7 +23,7 @@ private:
 
     const float* source(int channel, int y, int x) const;
 
-    const int mCount;
+    const int mCount, mReach;
     FloatImage mSources[kMostChannels];
     float mShadesPerSample;
     std::array<float, kShades> mScales[kMostChannels];  // by brightness: 1 / variance
@@ -39,7 +40,7 @@ struct Face {
 };
 void smoothSkin(const Picture& picture, Face face);
 
-// Makes edges steeper. No pixel gets much darker or brighter than what lies around it, and noise stays as it is.
+// Makes soft edges steeper. No pixel gets darker or brighter than its neighbours, and noise stays as it is.
 void sharpen(const Picture& picture);
 
 }  // namespace algos

@@ -15,11 +15,13 @@ void fillGaps(float* values, int count) {
         values, values + count, [](float value) { return value < 0; }, 0.f);
 }
 
-// The second differences of a plain area are noise alone, whatever its gradient: six times its variance. Blocks with
-// the least of them are plain.
+// What each pixel has against its eight neighbours, without what runs along rows, columns or a gradient, is noise alone
+// in a plain area: 36 times its variance. Blocks with the least of it are plain. Where a brightness has none, its
+// texture would count as noise; but that changes slowly with the brightness.
 Noise::Noise(const Plane& plane) : mShadesPerSample(kShades / (plane.top() + 1)) {
     constexpr int kBlock = 16, kEnough = 20;
-    constexpr float kPlainPart = 0.15f, kLeastOfMany = 1.25f;  // the least of many measurements are below the truth
+    constexpr float kPlainPart = 0.05f, kLeastOfMany = 1.35f;  // the least of many measurements are below the truth
+    constexpr float kSteepest = 1.6f;                          // from one shade to the next
     const int columns = (plane.width - 2) / kBlock, rows = (plane.height - 2) / kBlock;
     const int step = std::max(1, rows / 100);
     std::vector<float> found[kShades];
@@ -33,9 +35,11 @@ Noise::Noise(const Plane& plane) : mShadesPerSample(kShades / (plane.top() + 1))
             loadRow(plane, y, 0, plane.width, row.data());
             loadRow(plane, y + 1, 0, plane.width, below.data());
             for (int x = 1; x < plane.width - 1; ++x) {
-                const float across = row[x - 1] - 2 * row[x] + row[x + 1], down = above[x] - 2 * row[x] + below[x];
+                const float corners = above[x - 1] + above[x + 1] + below[x - 1] + below[x + 1];
+                const float sides = row[x - 1] + row[x + 1] + above[x] + below[x];
+                const float own = 4 * row[x] - 2 * sides + corners;
                 sums[x] += row[x];
-                squares[x] += across * across + down * down;
+                squares[x] += own * own;
             }
         }
         for (int column = 0; column < columns; ++column) {
@@ -45,7 +49,7 @@ Noise::Noise(const Plane& plane) : mShadesPerSample(kShades / (plane.top() + 1))
                 square += squares[x];
             }
             const int shade = static_cast<int>(sum / (kBlock * kBlock) * mShadesPerSample);
-            found[std::clamp(shade, 0, kShades - 1)].push_back(square / (12 * kBlock * kBlock));
+            found[std::clamp(shade, 0, kShades - 1)].push_back(square / (36 * kBlock * kBlock));
         }
     }
     for (int shade = 0; shade < kShades; ++shade) {
@@ -57,6 +61,9 @@ Noise::Noise(const Plane& plane) : mShadesPerSample(kShades / (plane.top() + 1))
         mVariance[shade] = *plain * kLeastOfMany;
     }
     fillGaps(mVariance.data(), kShades);
+    // The first and the last say nothing of the others: their noise may be cut off.
+    for (int i = 2; i < kShades; ++i) mVariance[i] = std::min(mVariance[i], kSteepest * mVariance[i - 1]);
+    for (int i = kShades - 3; i >= 0; --i) mVariance[i] = std::min(mVariance[i], kSteepest * mVariance[i + 1]);
 }
 
 float Noise::variance(float brightness) const { return atShade(mVariance, brightness * mShadesPerSample); }

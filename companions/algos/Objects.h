@@ -9,5 +9,6 @@ namespace algos {
 std::unique_ptr<AlgoClient> newClient();
 PipelineManager& pipelines();
 VYNCaptureAlgoTriggerInterfaceBase& trigger();
+std::unique_ptr<CaptureDecision> newDecision();
 
 }  // namespace algos

@@ -11,9 +11,8 @@ namespace {
 
 constexpr float kBell[] = {0.2042f, 0.1802f, 0.1238f, 0.0663f, 0.0276f};  // of a spread of two pixels, from its middle
 constexpr int kMargin = std::size(kBell) - 1;
-constexpr float kStrength = 1.5f;   // how much of the detail is added
-constexpr float kSoftness = 2;      // how fast an edge counts as soft, the less of its contrast lies between neighbours
-constexpr float kOvershoot = 0.1f;  // beyond the neighbours, as part of their contrast
+constexpr float kStrength = 0.6f;  // how much of the detail is added
+constexpr float kSoftness = 2;     // how fast an edge counts as soft, the less of its contrast lies between neighbours
 
 // The least and the most of some pixels.
 struct Range {
@@ -72,15 +71,14 @@ void sharpenRow(const FloatImage& source, int y, float noise, Lines& lines, floa
         const float softness = std::min(1.f, kSoftness * (1 - contrast / whole));
         const float detail = row[x] - mean, square = detail * detail;
         const float gain = kStrength * softness * (square / (square + noise));  // what may be noise gains little
-        const float beyond = kOvershoot * contrast;
-        out[x] = std::min(std::max(row[x] + gain * detail, near.least - beyond), near.most + beyond);
+        out[x] = std::min(std::max(row[x] + gain * detail, near.least), near.most);
     }
 }
 
 }  // namespace
 
 void sharpen(const Picture& picture) {
-    constexpr float kSurelyDetail = 6;  // times the variance
+    constexpr float kSurelyDetail = 10;  // times the variance: what is left of the noise is coarser than the grain
     const Plane& luma = picture.planes[0];
     const FloatImage source(luma, kMargin);
     const Noise noise(luma);

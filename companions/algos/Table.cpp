@@ -87,6 +87,7 @@ constexpr Algorithm kAlgorithms[] = {
     filter<android::ALGO_TYPE_LPNR>(android::SUB_ALGO_STEP_LPNR, denoisePicture),
     filter<android::ALGO_TYPE_AI_DEBLUR>(android::SUB_ALGO_AI_DEBLUR, sharpenPicture),
     filter<android::ALGO_TYPE_FACE_BEAUTY>(android::SUB_ALGO_FACE_BEAUTY, beautifyFaces),
+    filter<android::ALGO_TYPE_KELMAR_SEGMENT>(android::SUB_ALGO_STEP_KELMAR_SEGMENT, findPeople),
     quick<android::ALGO_TYPE_UPSCALE>(android::SUB_ALGO_UPSCALE, scalePicture, scalePicture),
     quick<android::ALGO_TYPE_WATERMARK>(android::SUB_ALGO_WATERMARK, drawWatermark, drawWatermark),
 };

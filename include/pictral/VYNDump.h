@@ -15,7 +15,6 @@
 namespace android {
 
 class AlgoPreviewProcessData;
-enum PreviewDump { PREVIEW_DUMP_INPUTS = 3, PREVIEW_DUMP_OUTPUT = 4 };
 
 // Writes images, metadata and parameters below the dump root, for those algorithms that are selected.
 class PICTRAL_API VYNDump : public VYNAlgoError {
@@ -41,10 +40,6 @@ public:
     // The images before ("before") and after ("after") an algorithm call, when it is selected. index: its place in its
     // chain. -1: no algorithm.
     static int dumpProcess(unsigned algo, const char* stage, PictralData* data, unsigned index);
-    // Those that a preview node takes or gives, when it is selected, or forced.
-    static void dumpPreviewFrame(const AlgoPreviewProcessData* data, const std::string& node, PreviewDump kind,
-                                 bool force, int sequence);
-
     // What a preview node reads (kind 3) or wrote (kind 4), when it is selected or force is set.
     static void dumpPreviewFrame(const AlgoPreviewProcessData* item, const std::string& nodeName, int32_t kind,
                                  bool force, int32_t sequence);
@@ -70,6 +65,4 @@ public:
 };
 
 }  // namespace android
-using android::PreviewDump;
 using android::VYNDump;
-using enum android::PreviewDump;

@@ -13,6 +13,8 @@
 
 namespace android {
 
+class PictralData;
+
 enum PreProcAlgoNodeType : uint32_t { PRE_PROC_NODE_SEGMENT = 0, PRE_PROC_NODE_DEPTH = 1 };
 PICTRAL_API const char* preProcNodeName(PreProcAlgoNodeType type);  // "unknown" for a number without a name
 
@@ -110,7 +112,17 @@ private:
     std::shared_ptr<Content> mContent;
 };
 
+// Gives replayed captures what was found before. They carry its address as "pre_proc_job_res_cb_ptr"; the job's number
+// is their identity.
+class IPreProcessorResultCallback {
+public:
+    virtual ~IPreProcessorResultCallback() = default;
+    virtual void syncFetchResult(long jobId, PictralData* data) = 0;  // becomes the record's preProcResult
+    virtual VYNPreProcessorResult* syncFetchResult(long jobId) = 0;   // now the caller's; null when there is none
+};
+
 }  // namespace android
+using android::IPreProcessorResultCallback;
 using android::IPreProcNodeRes;
 using android::PreProcAlgoNodeType;
 using android::preProcNodeName;

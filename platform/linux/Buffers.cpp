@@ -189,6 +189,16 @@ AHardwareBuffer* find(int fd) {
     return found == books().live.end() ? nullptr : found->second;
 }
 
+AHardwareBuffer_Planes planesIn(void* memory, const Layout& layout) {
+    AHardwareBuffer_Planes planes{};
+    planes.planeCount = layout.planeCount;
+    for (uint32_t i = 0; i < layout.planeCount; ++i) {
+        const auto& plane = layout.planes[i];
+        planes.planes[i] = {static_cast<char*>(memory) + plane.offset, plane.pixelStride, plane.rowStride};
+    }
+    return planes;
+}
+
 // Gives the buffer its memory. The mapping is a page longer than the file: a write past the end stops at once.
 bool map(AHardwareBuffer& buffer, const Layout& layout) {
     const int fd = memfd_create("buffer", MFD_CLOEXEC);
@@ -206,11 +216,7 @@ bool map(AHardwareBuffer& buffer, const Layout& layout) {
     buffer.file = *fileOf(fd);
     buffer.handle = native_handle_create(1, 0);
     buffer.handle->data[0] = fd;
-    buffer.planes.planeCount = layout.planeCount;
-    for (uint32_t i = 0; i < layout.planeCount; ++i) {
-        const auto& plane = layout.planes[i];
-        buffer.planes.planes[i] = {static_cast<char*>(memory) + plane.offset, plane.pixelStride, plane.rowStride};
-    }
+    buffer.planes = planesIn(memory, layout);
     return true;
 }
 
@@ -449,6 +455,16 @@ AHardwareBuffer* bufferOf(int fd) {
 size_t liveBuffers() {
     std::lock_guard lock(books().mutex);
     return books().live.size();
+}
+
+AHardwareBuffer_Planes planesAt(void* memory, uint32_t format, uint32_t width, uint32_t height) {
+    AHardwareBuffer_Desc desc{};
+    desc.width = width;
+    desc.height = height;
+    desc.layers = 1;
+    desc.format = format;
+    const auto layout = layoutOf(desc);
+    return layout ? planesIn(memory, *layout) : AHardwareBuffer_Planes{};
 }
 
 }  // namespace standin

@@ -12,7 +12,14 @@
 // Names the memory behind a descriptor. As ioctl: 0, or -1 with errno, which is ENOTTY when it is no buffer's.
 int standinSetBufferName(int fd, const char* name);
 
+namespace ndk {
+class ICInterface;
+class SpAIBinder;
+}  // namespace ndk
+
 namespace standin {
+
+std::shared_ptr<ndk::ICInterface> objectOf(const ndk::SpAIBinder& binder);  // what it serves
 
 std::string root();       // the folder that stands for the phone's root, without slash at its end; empty: none
 void forgetProperties();  // the property file has changed

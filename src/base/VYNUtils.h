@@ -15,6 +15,9 @@ public:
     static bool isMasterModeHighResolution(PictralData* data);
     static int getResolutionEnhanceIdx(PictralData* data);
     static bool isBokehNeedCrop(PictralData* data, int slot);
+    // Portraits of the rear cameras at one of their fixed focal lengths, by the parameters of a capture or a preview.
+    static bool isRearBokeh_1_5X(const VYNParamsHolder* params);
+    static bool isRearBokeh_3_7X(const VYNParamsHolder* params);
 };
 
 }  // namespace android

@@ -1,11 +1,10 @@
-// The images that algorithms and preview nodes take and give, for those that are selected.
+// The images that algorithms take and give, for those that are selected.
 
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNProperties.h"
 #include "encode/EncodeDump.h"
 #include "model/PixelFormats.h"
 
-#include <pictral/AlgoPreviewProcessData.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>
 #include <pictral/VynBuffer.h>
@@ -64,17 +63,6 @@ const char* extensionOf(uint32_t format) {
     return extension == "yuv" || format == kRaw16 || format == kRaw10 ? extension.data() : nullptr;
 }
 
-bool isNodeSelected(const std::string& mask, const std::string& name) {
-    const auto contains = [](const std::string& text, const std::string& part) {
-        return text.find(part) != std::string::npos;
-    };
-    if (contains(mask, "allpreview") && contains(name, "preview_")) return true;
-    if (contains(mask, "allvideo") && contains(name, "video_")) return true;
-    if (contains(mask, "allalgo") || contains(mask, name)) return true;
-    const int node = nodeNameToIdx(name);
-    return node != 0 && (VYNDump::mDebugUIPreviewDumpOpen || isSelected(0, node));
-}
-
 }  // namespace
 
 // Numbers with commas between them. The last one may stand for all.
@@ -117,27 +105,6 @@ int VYNDump::dumpProcess(unsigned type, const char* stage, PictralData* data, un
             VYN_LOGE(ALGO_DUMP, "format is not supported!");
     }
     return 0;
-}
-
-void VYNDump::dumpPreviewFrame(const AlgoPreviewProcessData* data, const std::string& node, PreviewDump kind,
-                               bool force, int sequence) {
-    const std::string mask = vynGetProp("persist.camera.vyn.previewalgo.dumpmask");
-    const bool isWanted = isNodeSelected(mask, node);
-    VYN_LOGI(ALGO_DUMP, "algoName: %s, prop: %s, needDump: %d", node.c_str(), mask.c_str(), isWanted);
-    if (!isWanted && !force) return;
-
-    const std::string time = dumpTime();
-    const auto dump = [&](const image_info_t& image, const std::string& role) {
-        const PlaneLock lock(image.imageBuffer, kLockRead);
-        const VynBufferPlane& first = lock.planes.planes[0];
-        if (lock)
-            dumpBytes(first.data, lock.planes.size, "previewdump/IMG%s_%ux%u_idx_%d_%s_%s_%d.yuv", time.c_str(),
-                      first.rowStride, first.scanline, data->frameIndex, node.c_str(), role.c_str(), sequence);
-    };
-    if (kind == PREVIEW_DUMP_OUTPUT && !data->outputImages.empty()) dump(data->outputImages[0], "output");
-    if (kind != PREVIEW_DUMP_INPUTS) return;
-    for (size_t i = 0; i < data->halInputImages.size(); ++i)
-        dump(data->halInputImages[i], "input_" + std::to_string(i));
 }
 
 }  // namespace android

@@ -147,14 +147,20 @@ void JpegEncode::makeRoom(AHardwareBuffer*& buffer) {
 
 int JpegEncode::encode(AHardwareBuffer*& buffer, void* algoLibHandle, unsigned char quality, int mirror) {
     if (!buffer) return -1;
-    if (!mOnHardware) {
-        void* out = buffer;
-        const int status = sw_jpeg_enc(data, &out, algoLibHandle);
-        buffer = static_cast<AHardwareBuffer*>(out);
-        return status;
+    if (mOnHardware) {
+        if (hwJpegEncodec(data, buffer, 0, quality, mirror, callerType) == 0) {
+            correctExif(buffer);
+            return 0;
+        }
+        VYN_LOGW(ALGO_INTERFACE, "the hardware made no JPEG, the software encoder does");
+        mOnHardware = false;
+        VynBufferDesc room;
+        camVynBufferDesc(buffer, &room);
+        if (!replaceOutputBuffer(buffer, room.width)) return -1;  // the hardware may still write into the old one
     }
-    const int status = hwJpegEncodec(data, buffer, 0, quality, mirror, callerType);
-    if (status == 0) correctExif(buffer);
+    void* out = buffer;
+    const int status = sw_jpeg_enc(data, &out, algoLibHandle);
+    buffer = static_cast<AHardwareBuffer*>(out);
     return status;
 }
 

@@ -240,7 +240,7 @@ VYNData encodeSourceOnHardware(const PictralData& data) {
              data.pSrcUltraHDRInfo->nv21Image, image.format, image.sizeNoPadding, image.width, image.height, limit);
 
     SourceRecord record(data);
-    hwJpegEncodec(&record, buffer, 0, 0, 0, JPEG_CALLER_SOURCE);
+    if (hwJpegEncodec(&record, buffer, 0, 0, 0, JPEG_CALLER_SOURCE) != 0) return {};
     const PlaneLock lock(buffer, kLockReadWrite);
     const uint32_t size = record.codecSize;
     if (!lock || size == 0 || size > lock.planes.size) return {};
@@ -273,17 +273,18 @@ int jpegSrcCodec(PictralData* data) {
         return -1;
     }
     VYN_TRACE("srcEncoder_early");
-    if (!gHWJpegInit || parseNumber(vynGetProp("use_codec_hw"), 1) == 0) {
-        const VynColorSpace colorSpace = inputColorSpace(*data);
-        encodeStream(info->nv21Image, info->jpegrData, kColourQuality, colorSpace);
-        VYN_LOGI(ALGO_JPEGCODEC, "swEnCode: inputDataspace=%d, colorspace=%d, pProcData=%p, codecBuffer=%p, iSize=%d",
-                 data->param("input_buffer_dataspace", 0), colorSpace, data, info->jpegrData.pData,
-                 info->jpegrData.iSize);
-        return 0;
+    if (gHWJpegInit && parseNumber(vynGetProp("use_codec_hw"), 1) != 0) {
+        const VYNData jpeg = encodeSourceOnHardware(*data);
+        VYN_LOGI(ALGO_JPEGCODEC, "hwEnCode: pProcData=%p, pData=%p, iSize=%d", data, jpeg.pData, jpeg.iSize);
+        if (jpeg.pData) {
+            setStream(info->jpegrData, jpeg);
+            return 0;
+        }
     }
-    setStream(info->jpegrData, encodeSourceOnHardware(*data));
-    VYN_LOGI(ALGO_JPEGCODEC, "hwEnCode: pProcData=%p, pData=%p, iSize=%d", data, info->jpegrData.pData,
-             info->jpegrData.iSize);
+    const VynColorSpace colorSpace = inputColorSpace(*data);
+    encodeStream(info->nv21Image, info->jpegrData, kColourQuality, colorSpace);
+    VYN_LOGI(ALGO_JPEGCODEC, "swEnCode: inputDataspace=%d, colorspace=%d, pProcData=%p, codecBuffer=%p, iSize=%d",
+             data->param("input_buffer_dataspace", 0), colorSpace, data, info->jpegrData.pData, info->jpegrData.iSize);
     return 0;
 }
 

@@ -70,6 +70,8 @@ bool cropToComposition(const PictralData& data, CropEdges& crop);
 
 float zoomRatio(const PictralData& data);  // 1 unless it is above 0
 
+int foundFaces(const PictralData& data);  // that the companion library has found, 10 at most
+
 // The image of an input; all zero for an input without one.
 VynBufferDesc inputDesc(const PictralData& data, int index);
 camera_metadata* logicMetadataOf(const PictralData& data, int index);

@@ -1,11 +1,11 @@
 // Crops that follow the kind of capture: the margins of turbo HDR, and the faces in the picture.
 
+#include <pictral/VYNCropUtils.h>
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "image/CropTags.h"
-#include <pictral/VYNCropUtils.h>
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
@@ -285,6 +285,8 @@ bool VYNCropUtils::isSupportTurboRawEgdeCropByUpscale(PictralData* data) {
     return (mode == CAP_MODE_FRONT_COMMON || mode == CAP_MODE_FRONT_PORTRAIT || mode == CAP_MODE_FRONT_NIGHT) &&
            zoomRatio(*data) <= kNoZoom && isFaceRestoredInCopy(data) && isAlgoEnabled(data, ALGO_TYPE_TURBO_HDR);
 }
+
+int foundFaces(const PictralData& data) { return std::max(Landmarks(data).count, 0); }
 
 void VYNCropUtils::getFaceCropRegion(PictralData* data, VYNRECT& out, int index) {
     out = {};

@@ -24,7 +24,23 @@ protected:
         Scene scene;
         float noise;
         int compensation = 0;  // of the exposure, in sixths
+        bool isRaw = false;
     };
+
+    // The luma of a scene as a sensor sees it.
+    static AHardwareBuffer* drawRaw(const Scene& scene) {
+        AHardwareBuffer* const image = newImage(kRaw16);
+        const PlaneLock lock(image, kLockReadWrite);
+        const VynBufferPlane& plane = lock.planes.planes[0];
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x) {
+                const float light = std::pow(scene(x + 0.5f, y + 0.5f).luma / 255, 2.2f);
+                const float gain = (x + y) % 2 ? 1 : y % 2 ? 1.8f : 2;
+                reinterpret_cast<uint16_t*>(plane.data + y * plane.rowStride)[x] =
+                    static_cast<uint16_t>(64 + 959 * light / gain);
+            }
+        return image;
+    }
 
     // The client takes the picture out of its buffer, which is the library's.
     static void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
@@ -37,27 +53,33 @@ protected:
         static std::promise<Jpeg> picture;
         return picture;
     }
-    Jpeg take(const std::string& mode, const std::string& algo, const std::vector<Frame>& frames) {
+    Jpeg take(const std::string& mode, const std::string& algo, const std::vector<Frame>& frames,
+              const KV& further = {}) {
         result() = {};
         static void* const library = dlopen(COMPANIONS_DIR "/libquillalgos.so", RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
         standin::property("ro.hardware", "qcom");
         manager.reset();
         manager = std::make_unique<VYNCaptureManager>(nullptr, onResult, nullptr, library, true);
-        const KV params = capture(1, {{"capture_mode", mode},
-                                      {"capture_algo_list", algo},
-                                      {"capture_request_num", std::to_string(frames.size())}});
+        const KV params = capture(1, with({{"capture_mode", mode},
+                                           {"capture_algo_list", algo},
+                                           {"capture_request_num", std::to_string(frames.size())}},
+                                          further));
         init(params);
         EXPECT_EQ(manager->startCapture(params, 0), 0);
         int number = 0;
-        for (const auto& [scene, noise, compensation] : frames) {
+        for (const auto& [scene, noise, compensation, isRaw] : frames) {
             image_info_t image = frame(++number);
             VYN_BUFFER_RELEASE(image.imageBuffer);
             VYN_FREE(image.logicMetadata);
-            image.imageBuffer = draw(kPoses[number - 1](scene), noise, number);
+            const Scene seen = kPoses[number - 1](scene);
+            image.imageBuffer = isRaw ? drawRaw(seen) : draw(seen, noise, number);
             image.logicMetadata = metadata(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation);
             EXPECT_EQ(add(params, image), 0);
         }
-        EXPECT_EQ(request(params), 0);
+        image_info_t base;
+        base.frameId = 1;
+        slogan_info_v watermark;
+        EXPECT_EQ(manager->processImages(params, {base}, {algo}, watermark, 0), 0);
         auto picture = result().get_future();
         const bool came = picture.wait_for(std::chrono::seconds(60)) == std::future_status::ready;
         return came ? picture.get() : Jpeg();
@@ -73,6 +95,26 @@ TEST_F(Capture, BurstsArriveMerged) {
         ASSERT_TRUE(picture);
         EXPECT_LT(noiseOf(Pixels(picture.get())), 0.5f * noiseOf(Pixels(single.get())));
         EXPECT_NEAR(edgeOf(Pixels(picture.get())).place, 0, 0.3f);
+    }
+}
+
+// The camera's first choice is a blurred one; a library finds the sharp one, and the merge builds on it.
+TEST_F(Capture, RawBurstsAreMergedAroundTheirSharpestFrame) {
+    const standin::Phone phone;
+    phone.library("/odm/lib64/libarcsoft_turbo_hdr_grf.so", COMPANIONS_DIR "/libarcsoft_turbo_hdr_grf.so");
+    const Scene blurred = [](float x, float y) {
+        return Samples{kDark + (kBright - kDark) * (0.5f + 0.5f * std::tanh((x - edgeAt(y)) / 6)), {128, 128}};
+    };
+    std::vector<Frame> burst(4, {blurred, 0, 0, true});
+    burst[2].scene = stillScene;
+    for (const char* mode : {"common", "professional"}) {
+        SCOPED_TRACE(mode);
+        const Jpeg jpeg = take(mode, "vyn_algo_turbo_hdr", burst, {{"capture_feature_type", "9"}});
+        const BufferRef picture = decodeJpeg(jpeg.data(), jpeg.size());
+        ASSERT_TRUE(picture);
+        const Edge edge = edgeOf(Pixels(picture.get()));
+        EXPECT_NEAR(edge.place, -kPoses[2].x, 1) << "where the third frame has it";
+        EXPECT_LT(edge.width, 6);
     }
 }
 

@@ -121,6 +121,19 @@ TEST_F(SampleClient, PicturesTellHowThePhotosWereTaken) {
               1);
 }
 
+TEST_F(SampleClient, TheCameraHardwareEncodesTheSamePicture) {
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
+    const Bytes software = takePicture("photo.jpg photo.jpg"), hardware = takePicture("--hardware photo.jpg photo.jpg");
+    EXPECT_NE(log().find("The camera hardware encoded the picture"), std::string::npos) << log();
+    ASSERT_FALSE(software.empty() || hardware.empty());
+    const auto one = pictures::decode(software.data(), software.size()).pixels,
+               other = pictures::decode(hardware.data(), hardware.size()).pixels;
+    ASSERT_EQ(one.size(), other.size());
+    double error = 0;
+    for (size_t i = 0; i < one.size(); ++i) error += (one[i] - other[i]) * (one[i] - other[i]);
+    EXPECT_LT(error / double(one.size()), 255 * 255 / 1e4);  // 40 dB
+}
+
 // A wall and a lamp that only the darker photo shows in full.
 TEST_F(SampleClient, TwoExposuresBecomeAnUltraHdrPicture) {
     const auto usual = [](int component, int x, int) { return component ? 128 : x < kWidth / 2 ? 124 : 255; };

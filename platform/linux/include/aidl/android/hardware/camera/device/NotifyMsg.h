@@ -1,0 +1,7 @@
+#pragma once
+
+namespace aidl::android::hardware::camera::device {
+
+struct NotifyMsg {};
+
+}  // namespace aidl::android::hardware::camera::device
