@@ -66,7 +66,8 @@ void convert(const Pictures& p, int column, int row, uint8_t* rgb) {
 }
 
 TEST(Nv21Rgb, EveryPixelFollowsTheRule) {
-    const int sizes[][4] = {{8, 6, 8, 6}, {4, 4, 1, 1}, {2, 2, 8, 8}, {20, 10, 13, 5}, {40, 12, 31, 17}};
+    const int sizes[][4] = {{8, 6, 8, 6},    {4, 4, 1, 1},     {2, 2, 8, 8},
+                            {20, 10, 13, 5}, {40, 12, 31, 17}, {38, 22, 19, 11}};
     for (const auto& [srcWidth, srcHeight, width, height] : sizes) {
         Pictures p(srcWidth, srcHeight, width, height);
         Bytes expected = p.rgb;

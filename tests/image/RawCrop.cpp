@@ -257,9 +257,10 @@ TEST(SixteenBitCrop, ARegionOfTheSameSizeIsCopied) {
 }
 
 TEST(SixteenBitCrop, OtherSizesAreInterpolated) {
-    for (int size : {1, 5, 13, 64}) {
-        SCOPED_TRACE(size);
-        PaddedImage<> in(16, 11), out(size, size + 1, 32, 2);
+    const int sizes[][4] = {{16, 11, 1, 2}, {16, 11, 5, 6}, {16, 11, 13, 14}, {16, 11, 64, 65}, {78, 14, 39, 7}};
+    for (const auto& [width, height, outWidth, outHeight] : sizes) {
+        SCOPED_TRACE(outWidth);
+        PaddedImage<> in(width, height), out(outWidth, outHeight, 32, 2);
         VynBufferPlanes src = viewOf(in, kRaw16), dst = viewOf(out, kRaw16);
         ASSERT_EQ(VYNFormatConverter::cropY16(src, dst, nullptr), 0);
         auto tap = [](int at, int srcSize, int dstSize, int& first, int& second) {
@@ -271,7 +272,7 @@ TEST(SixteenBitCrop, OtherSizesAreInterpolated) {
         for (int y = 0; y < out.height; ++y)
             for (int x = 0; x < out.width; ++x) {
                 int x0, x1, y0, y1;
-                const uint64_t wx = tap(x, 16, out.width, x0, x1), wy = tap(y, 11, out.height, y0, y1);
+                const uint64_t wx = tap(x, in.width, out.width, x0, x1), wy = tap(y, in.height, out.height, y0, y1);
                 auto mix = [](uint64_t a, uint64_t b, uint64_t w) { return (a * w + b * (32768 - w) + 16384) >> 15; };
                 ASSERT_EQ(out.at(x, y),
                           mix(mix(in.at(x0, y0), in.at(x1, y0), wx), mix(in.at(x0, y1), in.at(x1, y1), wx), wy))

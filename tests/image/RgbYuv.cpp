@@ -352,6 +352,20 @@ TEST(RgbYuvInteger, AnImageBecomesABitmap) {
     }
 }
 
+TEST(RgbYuvInteger, EachPixelIsConvertedByItself) {
+    constexpr int kWidth = 75, kHeight = 3;
+    Yuv yuv(kWidth, kHeight), single(1, 1);
+    Plane rows(4 * kWidth, kHeight, 8), pixel(4, 1);
+    VYNFormatConverter::yuv420sp2rgba(yuv.planes, bitmapOf(rows, kWidth, kHeight));
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            single.luma.at(0, 0) = yuv.luma.at(x, y);
+            for (int i = 0; i < 2; ++i) single.chroma.at(i, 0) = yuv.chroma.at(x / 2 * 2 + i, y / 2);
+            VYNFormatConverter::yuv420sp2rgba(single.planes, bitmapOf(pixel, 1, 1));
+            ASSERT_EQ(pixelOf<8>(rows, x, y), pixelOf<8>(pixel, 0, 0)) << x << ", " << y;
+        }
+}
+
 TEST(RgbYuvInteger, StridesThatAreTooShortMeanPackedRows) {
     Plane rows(4 * 6, 4, 0);
     Yuv given(6, 4), without(6, 4);

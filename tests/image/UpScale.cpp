@@ -1,6 +1,7 @@
 // Resized mosaics and RGB images of 16 bits, and what companion libraries call beside them.
 
 #include "image/PaddedImage.h"
+#include "image/kernel/Bilinear15.h"
 
 #include <pictral/UpScale.h>
 #include <pictral/VYNFormatConverter.h>
@@ -172,6 +173,33 @@ TEST(UpScale, RgbImagesAreResizedExactly) {
     for (int i = 0; i < 12; ++i) EXPECT_EQ(out[i], steps[i / 3]);
     EXPECT_EQ(NeonBilinearResizeRGB(out.data(), row.data(), 2, 1, 0, 3), 0);
     EXPECT_NE(NeonBilinearResizeRGB(out.data(), row.data(), 0, 1, 4, 3), 0);
+}
+
+// Of two neighbours, and then of two rows.
+TEST(UpScale, AtHalfTheSizeSamplesAreMeans) {
+    constexpr int kWidth = 38, kHeight = 6;  // of the result
+    const Samples rgb = randomPixels<uint16_t>(3 * 4 * kWidth * kHeight),
+                  bayer = randomPixels<uint16_t>(4 * kWidth * kHeight);
+    Samples up(rgb.size() / 4), down(up), cells(bayer.size() / 4);
+    jov::resizeRgb15(reinterpret_cast<const uint8_t*>(rgb.data()), reinterpret_cast<uint8_t*>(up.data()), 2 * kWidth,
+                     2 * kHeight, kWidth, kHeight, 12 * kWidth, 6 * kWidth);
+    ASSERT_EQ(NeonBilinearResizeRGB(down.data(), rgb.data(), 2 * kWidth, 2 * kHeight, kWidth, kHeight), 0);
+    ASSERT_EQ(UpScaleRaw(bayer.data(), cells.data(), 2 * kWidth, 2 * kHeight, kWidth, kHeight, 4 * kWidth, 2 * kWidth),
+              0);
+    const auto mean = [](const uint16_t* upper, const uint16_t* lower, int step, int rounding) {
+        const int above = (upper[0] + upper[step] + rounding) / 2, below = (lower[0] + lower[step] + rounding) / 2;
+        return (above + below + rounding) / 2;
+    };
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            for (int i = 0; i < 3; ++i) {
+                const uint16_t* const from = &rgb[3 * (2 * y * 2 * kWidth + 2 * x) + i];
+                ASSERT_EQ(up[3 * (y * kWidth + x) + i], mean(from, from + 6 * kWidth, 3, 1)) << x << ", " << y;
+                ASSERT_EQ(down[3 * (y * kWidth + x) + i], mean(from, from + 6 * kWidth, 3, 0)) << x << ", " << y;
+            }
+            const uint16_t* const cell = &bayer[(y / 2 * 4 + y % 2) * 2 * kWidth + x / 2 * 4 + x % 2];
+            ASSERT_EQ(cells[y * kWidth + x], mean(cell, cell + 4 * kWidth, 2, 1)) << x << ", " << y;
+        }
 }
 
 TEST(UpScale, RgbRecordsOwnTheirPixels) {

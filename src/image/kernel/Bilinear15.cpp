@@ -1,5 +1,7 @@
 #include "image/kernel/Bilinear15.h"
 
+#include "image/kernel/VectorTypes.h"
+
 #include <algorithm>
 #include <cmath>
 #include <vector>
@@ -62,23 +64,63 @@ void resize(const uint8_t* src, uint8_t* dst, const Taps& columns, const Taps& r
     }
 }
 
+// At exactly half the size every weight is a half, and a blend the mean of two, rounded up.
+template <int samples>
+inline __attribute__((always_inline)) void halveLines(const uint16_t* __restrict upper,
+                                                      const uint16_t* __restrict lower, ptrdiff_t width,
+                                                      uint16_t* __restrict dst) {
+    const auto mean = [](int a, int b) { return (a + b + 1) >> 1; };
+    for (ptrdiff_t x = 0; x < width; ++x)
+        for (int i = 0; i < samples; ++i) {
+            const ptrdiff_t a = 2 * samples * x + i, b = a + samples;
+            dst[samples * x + i] = mean(mean(upper[a], upper[b]), mean(lower[a], lower[b]));
+        }
+}
+PICTRAL_WIDER void halve1(const uint16_t* upper, const uint16_t* lower, ptrdiff_t width, uint16_t* dst) {
+    halveLines<1>(upper, lower, width, dst);
+}
+PICTRAL_WIDER void halve2(const uint16_t* upper, const uint16_t* lower, ptrdiff_t width, uint16_t* dst) {
+    halveLines<2>(upper, lower, width, dst);
+}
+// Pixels of three samples fit no vector: each takes one of its own, whose other lanes don't count.
+void halve3(const uint16_t* upper, const uint16_t* lower, ptrdiff_t width, uint16_t* dst) {
+    const auto mean = [](U16x8 a, U16x8 b) { return U16x8((a | b) - ((a ^ b) >> 1)); };
+    for (; width > 1; --width, upper += 6, lower += 6, dst += 3) {
+        const U16x8 above = mean(load<U16x8>(upper), load<U16x8>(upper + 3));
+        const U16x8 below = mean(load<U16x8>(lower), load<U16x8>(lower + 3));
+        store(dst, U64x2(mean(above, below))[0]);
+    }
+    halveLines<3>(upper, lower, width, dst);
+}
+
+template <int samples>
+void resize(const uint8_t* src, uint8_t* dst, int srcWidth, int srcHeight, int dstWidth, int dstHeight,
+            ptrdiff_t srcStride, ptrdiff_t dstStride) {
+    if (srcWidth != 2 * dstWidth || srcHeight != 2 * dstHeight)
+        return resize<samples>(src, dst, Taps(srcWidth, dstWidth), Taps(srcHeight, dstHeight), srcStride, dstStride);
+    constexpr auto halve = samples == 1 ? halve1 : samples == 2 ? halve2 : halve3;
+    for (int y = 0; y < dstHeight; ++y, src += 2 * srcStride, dst += dstStride)
+        halve(reinterpret_cast<const uint16_t*>(src), reinterpret_cast<const uint16_t*>(src + srcStride), dstWidth,
+              reinterpret_cast<uint16_t*>(dst));
+}
+
 }  // namespace
 
 void resizeSamples15(const uint8_t* src, uint8_t* dst, int srcWidth, int srcHeight, int dstWidth, int dstHeight,
                      ptrdiff_t srcStride, ptrdiff_t dstStride) {
-    resize<1>(src, dst, Taps(srcWidth, dstWidth), Taps(srcHeight, dstHeight), srcStride, dstStride);
+    resize<1>(src, dst, srcWidth, srcHeight, dstWidth, dstHeight, srcStride, dstStride);
 }
 
 void resizeRgb15(const uint8_t* src, uint8_t* dst, int srcWidth, int srcHeight, int dstWidth, int dstHeight,
                  ptrdiff_t srcStride, ptrdiff_t dstStride) {
-    resize<3>(src, dst, Taps(srcWidth, dstWidth), Taps(srcHeight, dstHeight), srcStride, dstStride);
+    resize<3>(src, dst, srcWidth, srcHeight, dstWidth, dstHeight, srcStride, dstStride);
 }
 
 void resizeMosaic15(const uint8_t* src, uint8_t* dst, int srcWidth, int srcHeight, int dstWidth, int dstHeight,
                     ptrdiff_t srcStride, ptrdiff_t dstStride) {
-    const Taps columns(srcWidth / 2, dstWidth / 2), rows(srcHeight / 2, dstHeight / 2);
     for (int phase = 0; phase < 2; ++phase)
-        resize<2>(src + phase * srcStride, dst + phase * dstStride, columns, rows, 2 * srcStride, 2 * dstStride);
+        resize<2>(src + phase * srcStride, dst + phase * dstStride, srcWidth / 2, srcHeight / 2, dstWidth / 2,
+                  dstHeight / 2, 2 * srcStride, 2 * dstStride);
 }
 
 }  // namespace jov

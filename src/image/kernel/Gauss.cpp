@@ -2,6 +2,7 @@
 
 #include "image/kernel/CopyRect.h"
 #include "image/kernel/JovStatus.h"
+#include "image/kernel/VectorTypes.h"
 
 #include <pictral/VYNCoreLog.h>
 
@@ -13,7 +14,7 @@ namespace jov {
 namespace {
 
 constexpr int kTaps = 25, kBorder = kTaps / 2;
-constexpr int kBlock = 32;  // outputs side by side: each keeps its own order of addition and the loop stays vector code
+constexpr int kBlock = 64;  // outputs side by side: each keeps its own order of addition and the loop stays vector code
 
 // A plane of interleaved 8-bit channels; stride in bytes.
 struct Plane {
@@ -80,6 +81,26 @@ struct Kernel {
     double total = 0;  // of the weights before they became floats
 };
 
+PICTRAL_WIDER void addFloats(const float (*weights)[kTaps], const float* const* rows, int channels, ptrdiff_t x,
+                             float* sums) {
+    float own[kBlock] = {};  // stays in registers
+    for (int k = 0; k < kTaps; ++k)
+        for (int l = 0; l < kTaps; ++l)
+            for (int i = 0; i < kBlock; ++i) own[i] += weights[k][l] * rows[k][x + l * channels + i];
+    std::copy_n(own, kBlock, sums);
+}
+
+// 32 bits hold the sum of one kernel row: 25 x 65536 x 255.
+PICTRAL_WIDER void addWords(const uint32_t (*weights)[kTaps], const uint32_t* const* rows, int channels, ptrdiff_t x,
+                            uint64_t* sums) {
+    for (int k = 0; k < kTaps; ++k) {
+        uint32_t row[kBlock] = {};
+        for (int l = 0; l < kTaps; ++l)
+            for (int i = 0; i < kBlock; ++i) row[i] += weights[k][l] * rows[k][x + l * channels + i];
+        for (int i = 0; i < kBlock; ++i) sums[i] += row[i];
+    }
+}
+
 void filterFloat(const Plane& in, const Plane& out, const Kernel& kernel) {
     const float normal = float(1 / kernel.total);
     float weights[kTaps][kTaps];
@@ -87,11 +108,7 @@ void filterFloat(const Plane& in, const Plane& out, const Kernel& kernel) {
     for (int k = 0; k < kTaps; ++k)
         for (int l = 0; l < kTaps; ++l) total += weights[k][l] = kernel.weights[k][l] * normal;
 
-    auto sum = [&weights](const float* const* rows, int channels, ptrdiff_t x, float* sums) {
-        for (int k = 0; k < kTaps; ++k)
-            for (int l = 0; l < kTaps; ++l)
-                for (int i = 0; i < kBlock; ++i) sums[i] += weights[k][l] * rows[k][x + l * channels + i];
-    };
+    auto sum = [&weights](auto... where) { addFloats(weights, where...); };
     auto toByte = [scale = 1 / total](float value) { return uint8_t(std::min(std::round(value * scale), 255.0)); };
     filter<float, float>(in, out, sum, toByte);
 }
@@ -103,15 +120,7 @@ void filterFixed(const Plane& in, const Plane& out, const Kernel& kernel) {
         for (int l = 0; l < kTaps; ++l)
             total += weights[k][l] = uint32_t(std::floor(kernel.weights[k][l] * 65536.0 + 0.5));
 
-    // 32 bits hold the sum of one kernel row: 25 x 65536 x 255.
-    auto sum = [&weights](const uint32_t* const* rows, int channels, ptrdiff_t x, uint64_t* sums) {
-        for (int k = 0; k < kTaps; ++k) {
-            uint32_t row[kBlock] = {};
-            for (int l = 0; l < kTaps; ++l)
-                for (int i = 0; i < kBlock; ++i) row[i] += weights[k][l] * rows[k][x + l * channels + i];
-            for (int i = 0; i < kBlock; ++i) sums[i] += row[i];
-        }
-    };
+    auto sum = [&weights](auto... where) { addWords(weights, where...); };
     auto toByte = [total](uint64_t value) { return uint8_t(std::min<uint64_t>((value + total / 2) / total, 255)); };
     filter<uint32_t, uint64_t>(in, out, sum, toByte);
 }

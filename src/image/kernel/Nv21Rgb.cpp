@@ -51,25 +51,38 @@ void resampleRow(const uint8_t* upper, const uint8_t* lower, const Columns& colu
     }
 }
 
-U32x4 toBytes(F32x4 values) {
-    const F32x4 lowest = {}, highest = lowest + 255;
-    values += 0.5f;
-    values = values < lowest ? lowest : values > highest ? highest : values;
-    return U32x4(__builtin_convertvector(values, S32x4));
+inline uint32_t pixelOf(float luma, float red, float blue) {
+    const auto toByte = [](float value) { return uint32_t(int(std::min(std::max(value + 0.5f, 0.0f), 255.0f))); };
+    const float v = red - 128, u = blue - 128;
+    return toByte(luma + 1.370705f * v) | toByte(luma - 0.698001f * v - 0.337633f * u) << 8 |
+           toByte(luma + 1.732446f * u) << 16;
 }
 
-// Writes size pixels. The rows of values have room for a whole last vector.
-void writeRow(const float* luma, const float* red, const float* blue, ptrdiff_t size, uint8_t* rgb) {
-    for (ptrdiff_t x = 0; x < size; x += 4) {
-        const F32x4 y = load<F32x4>(luma + x), v = load<F32x4>(red + x) - 128, u = load<F32x4>(blue + x) - 128;
-        const U32x4 pixels = toBytes(y + 1.370705f * v) | toBytes(y - 0.698001f * v - 0.337633f * u) << 8 |
-                             toBytes(y + 1.732446f * u) << 16;
-        const U8x16 bytes = __builtin_shufflevector(U8x16(pixels), U8x16(pixels), 0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13,
-                                                    14, -1, -1, -1, -1);
-        if (x + 4 <= size)
+PICTRAL_WIDER void mixColours(const float* __restrict luma, const float* __restrict red, const float* __restrict blue,
+                              int width, uint32_t* __restrict words) {
+    for (int x = 0; x < width; ++x) words[x] = pixelOf(luma[x], red[x], blue[x]);
+}
+
+// At exactly half the size all weights are a half, and a pixel has the chroma of one pair.
+PICTRAL_WIDER void halveRow(const uint8_t* __restrict upper, const uint8_t* __restrict lower,
+                            const uint8_t* __restrict chroma, int width, uint32_t* __restrict words) {
+    for (int x = 0; x < width; ++x) {
+        const int a = load<uint16_t>(upper + 2 * x), b = load<uint16_t>(lower + 2 * x);
+        const int pair = load<uint16_t>(chroma + 2 * x);
+        words[x] = pixelOf(0.25f * ((a & 255) + (a >> 8) + (b & 255) + (b >> 8)), pair & 255, pair >> 8);
+    }
+}
+
+// Three bytes of each word. The words have room for a whole last vector.
+void dropAlpha(const uint32_t* words, int width, uint8_t* rgb) {
+    for (int x = 0; x < width; x += 4) {
+        const auto pixels = load<U8x16>(words + x);
+        const U8x16 bytes =
+            __builtin_shufflevector(pixels, pixels, 0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1);
+        if (x + 4 <= width)
             std::memcpy(rgb + 3 * x, &bytes, 12);
         else
-            std::memcpy(rgb + 3 * x, &bytes, 3 * (size - x));
+            std::memcpy(rgb + 3 * x, &bytes, 3 * (width - x));
     }
 }
 
@@ -105,15 +118,24 @@ int nv21ToRgb(const android::VynBufferPlanes& in, const android::VynBufferPlanes
         lumaColumns.weight[x] = chromaColumns.weight[x] = column.weight;
     }
 
+    const bool isHalf = srcWidth == 2 * width && srcHeight == 2 * height;
     std::vector<float> y(room), v(room), u(room);
-    for (int i = 0; i < height; ++i) {
+    std::vector<uint32_t> words(room);
+    for (int i = 0; i < height; ++i, rgb += rgbStride) {
+        if (isHalf) {
+            halveRow(luma + 2 * i * lumaStride, luma + (2 * i + 1) * lumaStride, chroma + i * chromaStride, width,
+                     words.data());
+            dropAlpha(words.data(), width, rgb);
+            continue;
+        }
         const Position row(i, srcHeight, height);
         resampleRow(luma + row.first * lumaStride, luma + row.second * lumaStride, lumaColumns, row.weight, y.data());
         const uint8_t* upper = chroma + row.first / 2 * chromaStride;
         const uint8_t* lower = chroma + row.second / 2 * chromaStride;
         resampleRow(upper, lower, chromaColumns, row.weight, v.data());
         resampleRow(upper + 1, lower + 1, chromaColumns, row.weight, u.data());
-        writeRow(y.data(), v.data(), u.data(), width, rgb + i * rgbStride);
+        mixColours(y.data(), v.data(), u.data(), width, words.data());
+        dropAlpha(words.data(), width, rgb);
     }
     return Ok;
 }

@@ -22,26 +22,22 @@ void eachRow(const P010Beside8& images, bool swapPairs, Convert convert) {
 }
 
 // The lower bytes of the shifted samples.
-template <int shift, bool swapPairs>
-void narrowRow(const uint16_t* src, uint8_t* dst, size_t count) {
-    size_t x = 0;
-    for (; x + 32 <= count; x += 32) {
-        __builtin_prefetch(src + x + 256);
-        for (int i : {0, 16}) {
-            const auto a = U8x16(load<U16x8>(src + x + i) >> shift), b = U8x16(load<U16x8>(src + x + i + 8) >> shift);
-            store(dst + x + i,
-                  swapPairs ? __builtin_shufflevector(a, b, 2, 0, 6, 4, 10, 8, 14, 12, 18, 16, 22, 20, 26, 24, 30, 28)
-                            : __builtin_shufflevector(a, b, 0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30));
-        }
-    }
-    for (; x < count; ++x) dst[x] = src[x ^ size_t{swapPairs}] >> shift;
-}
-
 template <int shift>
-void narrowRows(const P010Beside8& images, bool swapPairs) {
-    eachRow(images, swapPairs, [](const uint16_t* p010, uint8_t* yuv, size_t count, bool swap) {
-        swap ? narrowRow<shift, true>(p010, yuv, count) : narrowRow<shift, false>(p010, yuv, count);
-    });
+inline __attribute__((always_inline)) void narrow(const uint16_t* src, uint8_t* dst, size_t count, bool swapPairs) {
+    if (!swapPairs) {
+        for (size_t x = 0; x < count; ++x) dst[x] = src[x] >> shift;
+        return;
+    }
+    for (size_t x = 0; x < count; x += 2) {
+        const auto pair = load<uint32_t>(src + x);
+        store(dst + x, uint16_t((pair >> (16 + shift) & 255) | (pair >> shift & 255) << 8));
+    }
+}
+PICTRAL_WIDER void narrowHigh(const uint16_t* src, uint8_t* dst, size_t count, bool swapPairs) {
+    narrow<8>(src, dst, count, swapPairs);
+}
+PICTRAL_WIDER void narrowLow(const uint16_t* src, uint8_t* dst, size_t count, bool swapPairs) {
+    narrow<2>(src, dst, count, swapPairs);
 }
 
 void widenRow(const uint8_t* src, uint16_t* dst, size_t count, bool swapPairs) {
@@ -59,17 +55,17 @@ void widenRow(const uint8_t* src, uint16_t* dst, size_t count, bool swapPairs) {
 }  // namespace
 
 // With a known distance, the compiler shifts the words as they are.
-void highToLow(const uint16_t* src, uint16_t* dst, size_t count) {
+PICTRAL_WIDER void highToLow(const uint16_t* src, uint16_t* dst, size_t count) {
     for (size_t i = 0; i < count; ++i) dst[i] = src[i] >> 6;
 }
 
-void lowToHigh(const uint16_t* src, uint16_t* dst, size_t count) {
+PICTRAL_WIDER void lowToHigh(const uint16_t* src, uint16_t* dst, size_t count) {
     for (size_t i = 0; i < count; ++i) dst[i] = src[i] << 6;
 }
 
-void highTo8(const P010Beside8& images, bool swapPairs) { narrowRows<8>(images, swapPairs); }
+void highTo8(const P010Beside8& images, bool swapPairs) { eachRow(images, swapPairs, narrowHigh); }
 
-void lowTo8(const P010Beside8& images, bool swapPairs) { narrowRows<2>(images, swapPairs); }
+void lowTo8(const P010Beside8& images, bool swapPairs) { eachRow(images, swapPairs, narrowLow); }
 
 void lowFrom8(const P010Beside8& images, bool swapPairs) {
     eachRow(images, swapPairs,

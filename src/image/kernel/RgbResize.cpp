@@ -2,6 +2,8 @@
 
 #include <pictral/UpScale.h>
 
+#include "image/kernel/VectorTypes.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
@@ -24,6 +26,18 @@ Tap tapOf(int position, float ratio, int srcSize) {
             uint16_t(std::fabs(centre - 0.5f - float(first)) * kOne)};
 }
 
+// At exactly half the size every weight is a half, and what is shifted out twice is lost twice.
+void halveRow(const uint16_t* upper, const uint16_t* lower, int width, uint16_t* dst) {
+    using jov::load, jov::U16x8, jov::U64x2;
+    const auto mean = [](auto a, auto b) { return decltype(a)((a & b) + ((a ^ b) >> 1)); };
+    for (; width > 1; --width, upper += 6, lower += 6, dst += 3) {  // the other lanes of a vector don't count
+        const U16x8 above = mean(load<U16x8>(upper), load<U16x8>(upper + 3));
+        const U16x8 below = mean(load<U16x8>(lower), load<U16x8>(lower + 3));
+        jov::store(dst, U64x2(mean(above, below))[0]);
+    }
+    for (int i = 0; i < 3; ++i) dst[i] = mean(mean(upper[i], upper[i + 3]), mean(lower[i], lower[i + 3]));
+}
+
 }  // namespace
 
 extern "C" {
@@ -41,6 +55,12 @@ int NeonBilinearResizeRGB(uint16_t* dst, const uint16_t* src, uint16_t srcWidth,
                           uint16_t dstHeight) {
     if (dstWidth == 0 || dstHeight == 0) return 0;
     if (!dst || !src || srcWidth == 0 || srcHeight == 0) return 1;
+
+    if (srcWidth == 2 * dstWidth && srcHeight == 2 * dstHeight) {
+        for (int y = 0; y < dstHeight; ++y, src += 6 * size_t{srcWidth}, dst += 3 * size_t{dstWidth})
+            halveRow(src, src + 3 * size_t{srcWidth}, dstWidth, dst);
+        return 0;
+    }
 
     std::vector<int> index0(dstWidth), index1(dstWidth);
     std::vector<uint16_t> weights(dstWidth);

@@ -5,65 +5,62 @@
 #include "image/kernel/VectorTypes.h"
 
 #include <algorithm>
-#include <array>
 
 namespace jov {
 namespace {
 
-constexpr int kStrip = 64;  // columns at a time
+constexpr int kStrip = 4096;  // columns at a time: memory is read and written in long runs
 
 struct Colours {
-    uint16_t red[kStrip], green[kStrip], blue[kStrip];
+    uint8_t red[kStrip], green[kStrip], blue[kStrip];
 };
 
-// 256 * 255 / alpha, rounded; nothing is left of a colour without alpha.
-constexpr std::array<uint16_t, 256> kReciprocals = [] {
-    std::array<uint16_t, 256> values{};
-    for (int alpha = 1; alpha < 256; ++alpha) values[alpha] = (65280 + alpha / 2) / alpha;
-    return values;
-}();
-
-Colours read(const uint8_t* pixels, int count, ChannelShifts shifts, uint8_t* alpha) {
-    Colours colours;
+PICTRAL_WIDER void read(const uint8_t* __restrict pixels, int count, ChannelShifts shifts, Colours& __restrict colours,
+                        uint8_t* __restrict alpha) {
     for (int x = 0; x < count; ++x) {
         const auto word = load<uint32_t>(pixels + 4 * x);
-        colours.red[x] = word >> shifts.red & 255;
-        colours.green[x] = word >> shifts.green & 255;
-        colours.blue[x] = word >> shifts.blue & 255;
+        colours.red[x] = word >> shifts.red;
+        colours.green[x] = word >> shifts.green;
+        colours.blue[x] = word >> shifts.blue;
         alpha[x] = word >> shifts.alpha;
     }
-    return colours;
 }
 
-void takeAlphaBack(Colours& colours, int count, const uint8_t* alpha) {
-    for (int x = 0; x < count; ++x)
-        for (uint16_t* colour : {colours.red, colours.green, colours.blue})
-            colour[x] = uint16_t(kReciprocals[alpha[x]] * colour[x]) >> 8;
+// By 256 * 255 / alpha, rounded; nothing is left of a colour without alpha.
+PICTRAL_WIDER void takeAlphaBack(Colours& __restrict colours, int count, const uint8_t* __restrict alpha) {
+    for (int x = 0; x < count; ++x) {
+        const int own = alpha[x], isSeen = std::min(own, 1);
+        const int factor = int(float(isSeen * (65280 + own / 2)) / float(own + 1 - isSeen));
+        colours.red[x] = uint16_t(factor * colours.red[x]) >> 8;
+        colours.green[x] = uint16_t(factor * colours.green[x]) >> 8;
+        colours.blue[x] = uint16_t(factor * colours.blue[x]) >> 8;
+    }
 }
 
-void writeLuma(const Colours& colours, int count, uint8_t* luma) {
+PICTRAL_WIDER void writeLuma(const Colours& __restrict colours, int count, uint8_t* __restrict luma) {
     for (int x = 0; x < count; ++x)
         luma[x] = (77 * colours.red[x] + 150 * colours.green[x] + 29 * colours.blue[x] + 128) >> 8;
 }
 
 // The sums of a strip's pixels over both rows.
 struct ChromaSums {
-    void add(const Colours& colours, int count) {
-        for (int x = 0; x < count; ++x) {
-            const int red = colours.red[x], green = colours.green[x], blue = colours.blue[x];
-            cb[x] += std::min(255, 128 + ((blue - 43 * red / 128 - 85 * green / 128 + 1) >> 1));
-            cr[x] += std::min(255, 128 + ((red - 107 * green / 128 - 21 * blue / 128 + 1) >> 1));
-        }
-    }
-    void write(int count, uint8_t* chroma) const {
-        for (int x = 0; x < count; x += 2) {
-            chroma[x] = (cr[x] + cr[x + 1]) >> 2;
-            chroma[x + 1] = (cb[x] + cb[x + 1]) >> 2;
-        }
-    }
-
     uint16_t cb[kStrip] = {}, cr[kStrip] = {};
 };
+
+PICTRAL_WIDER void add(const Colours& __restrict colours, int count, ChromaSums& __restrict sums) {
+    for (int x = 0; x < count; ++x) {
+        const int red = colours.red[x], green = colours.green[x], blue = colours.blue[x];
+        sums.cb[x] += std::min(255, 128 + ((blue - (43 * red >> 7) - (85 * green >> 7) + 1) >> 1));
+        sums.cr[x] += std::min(255, 128 + ((red - (107 * green >> 7) - (21 * blue >> 7) + 1) >> 1));
+    }
+}
+
+PICTRAL_WIDER void writeChroma(const ChromaSums& __restrict sums, int count, uint8_t* __restrict chroma) {
+    for (int x = 0; x < count; x += 2) {
+        chroma[x] = (sums.cr[x] + sums.cr[x + 1]) >> 2;
+        chroma[x + 1] = (sums.cb[x] + sums.cb[x + 1]) >> 2;
+    }
+}
 
 }  // namespace
 
@@ -84,12 +81,13 @@ int watermarkToYuv(WatermarkPlanes p, ChannelShifts shifts, bool premultiplied) 
             ChromaSums sums;
             for (int y : {2 * pair, 2 * pair + 1}) {
                 uint8_t* const alpha = p.alpha + y * p.alphaStride + x;
-                Colours colours = read(p.bitmap + y * p.bitmapStride + 4 * x, count, shifts, alpha);
+                Colours colours;
+                read(p.bitmap + y * p.bitmapStride + 4 * x, count, shifts, colours, alpha);
                 if (premultiplied) takeAlphaBack(colours, count, alpha);
                 writeLuma(colours, count, p.luma + y * p.lumaStride + x);
-                sums.add(colours, count);
+                add(colours, count, sums);
             }
-            sums.write(count, p.chroma + pair * p.chromaStride + x);
+            writeChroma(sums, count, p.chroma + pair * p.chromaStride + x);
         }
     return Ok;
 }

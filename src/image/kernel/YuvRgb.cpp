@@ -1,5 +1,6 @@
 #include "image/YuvRgb.h"
 
+#include "image/kernel/ChannelOrder.h"
 #include "image/kernel/VectorTypes.h"
 #include "model/PixelFormats.h"
 
@@ -99,21 +100,22 @@ void convertStrip(const Bitmap& bitmap, const YuvImage& image, int x, int y, int
 
 // ---- 8 bits: the same bytes with less work
 
-constexpr int kLongStrip = 512;  // long enough for wide vectors to pay
+constexpr int kLongStrip = 4096;  // so that memory is written in long runs
 
 // The words of some pixels as RGBA; those that have another form go to room.
 const uint8_t* rgbaOf(const Bitmap& bitmap, int x, int y, int count, uint32_t* room) {
     const uint8_t* pixels = bitmap.row(y) + x * pixelBytes(bitmap);
+    auto* const rgba = reinterpret_cast<uint8_t*>(room);
     if (bitmap.pixels == BitmapPixels::Rgba) return pixels;
-    for (int i = 0; i < count; ++i) {
-        if (bitmap.pixels == BitmapPixels::Rgb) {
-            room[i] = pixels[3 * i] | pixels[3 * i + 1] << 8 | pixels[3 * i + 2] << 16;
-        } else {
-            const auto word = load<uint32_t>(pixels + 4 * i);
-            room[i] = (word >> 2 & 255) | (word >> 4 & 0xFF00) | (word >> 6 & 0xFF0000);
-        }
+    if (bitmap.pixels == BitmapPixels::Rgb) {
+        addAlpha(pixels, rgba, count, 1, 0, 0);
+        return rgba;
     }
-    return reinterpret_cast<const uint8_t*>(room);
+    for (int i = 0; i < count; ++i) {
+        const auto word = load<uint32_t>(pixels + 4 * i);
+        room[i] = (word >> 2 & 255) | (word >> 4 & 0xFF00) | (word >> 6 & 0xFF0000);
+    }
+    return rgba;
 }
 
 // Green and blue stay where they are in the word, so their coefficients are 256 and 65536 times as small: that changes
@@ -128,15 +130,16 @@ PICTRAL_WIDER void writeLuma(const uint8_t* __restrict rgba, int count, uint8_t*
 
 // The chroma from the sums of each block, a quarter of the work. Its coefficients are 299/886, 587/886, 587/701 and
 // 114/701 halves, so a mean lies either exactly between two results or at least 1/7088 away from there. Only in the
-// first case does the order of rounding matter: then the colour rule itself must decide, and false is returned.
-PICTRAL_WIDER bool writeChroma(const uint8_t* __restrict upper, const uint8_t* __restrict lower, int count,
-                               bool cbFirst, uint8_t* __restrict chroma) {
+// first case does the order of rounding matter: the colour rule itself must decide about such a block. True when there
+// are some.
+PICTRAL_WIDER bool writeChroma(const uint8_t* __restrict upper, const uint8_t* __restrict lower, int pairs,
+                               bool cbFirst, uint8_t* __restrict chroma, uint16_t* __restrict between) {
     constexpr uint64_t everyOther = 0x00FF00FF00FF00FF;
     constexpr float middle = 128.5f + 0.5f / 7088;  // a mean between two results is now just above a whole number
     const int cbShift = cbFirst ? 0 : 8, crShift = 8 - cbShift;
-    int between = 0;
-    for (int x = 0; x < count; x += 2) {
-        const auto first = load<uint64_t>(upper + 4 * x), second = load<uint64_t>(lower + 4 * x);
+    int any = 0;
+    for (int i = 0; i < pairs; ++i) {
+        const auto first = load<uint64_t>(upper + 8 * i), second = load<uint64_t>(lower + 8 * i);
         const uint64_t redBlue = (first & everyOther) + (second & everyOther);
         const uint64_t greens = (first >> 8 & everyOther) + (second >> 8 & everyOther);
         const uint32_t sums = uint32_t(redBlue) + uint32_t(redBlue >> 32);
@@ -145,30 +148,34 @@ PICTRAL_WIDER bool writeChroma(const uint8_t* __restrict upper, const uint8_t* _
         const float cb = float(299. / 7088) * overRed + float(587. / 7088) * overGreen + middle;
         const float cr = float(587. / 5608) * overGreen - 0.125f * overRed + middle;
         const int wholeCb = int(cb), wholeCr = int(cr);
-        between |= (cb - wholeCb < 1.0f / 7088) | (cr - wholeCr < 1.0f / 7088);
-        store(chroma + x, uint16_t(std::min(wholeCb, 255) << cbShift | std::min(wholeCr, 255) << crShift));
+        any |= between[i] = (cb - wholeCb < 1.0f / 7088) | (cr - wholeCr < 1.0f / 7088);
+        store(chroma + 2 * i, uint16_t(std::min(wholeCb, 255) << cbShift | std::min(wholeCr, 255) << crShift));
     }
-    return !between;
+    return any;
 }
 
-// Where the colour rule must decide, it does so for as few columns as possible.
-void convertChroma(const Bitmap& bitmap, const YuvImage& image, int x, int y, int count) {
-    uint32_t room[2][kLongStrip];
-    const uint8_t *upper = rgbaOf(bitmap, x, y, count, room[0]), *lower = rgbaOf(bitmap, x, y + 1, count, room[1]);
-    uint8_t* chroma = image.chromaRow<uint8_t>(y / 2) + x;
-    if (writeChroma(upper, lower, count, image.cbFirst, chroma)) return;
-    if (count > kStrip)
-        for (int i = 0; i < count; i += kStrip) convertChroma(bitmap, image, x + i, y, std::min(kStrip, count - i));
-    else
-        writeChroma(read(bitmap, x, y, count, 8), read(bitmap, x, y + 1, count, 8), count, Depth(bitmap, image),
-                    image.cbFirst, chroma);
+// Calls function(i) for each of the flags that is set. There are few.
+template <class Function>
+void eachSet(const uint16_t* flags, int count, Function function) {
+    for (int i = 0; i < count; i += 4) {
+        if (load<uint64_t>(flags + i) == 0) continue;
+        for (int j = i; j < std::min(i + 4, count); ++j)
+            if (flags[j]) function(j);
+    }
 }
 
 void convertBytes(const Bitmap& bitmap, const YuvImage& image, int x, int y, int count) {
-    uint32_t room[kLongStrip];
-    for (int row = y; row < y + 2; ++row)
-        writeLuma(rgbaOf(bitmap, x, row, count, room), count, image.lumaRow<uint8_t>(row) + x);
-    convertChroma(bitmap, image, x, y, count);
+    uint32_t room[2][kLongStrip];
+    uint16_t between[kLongStrip / 2 + 4] = {};
+    const uint8_t *upper = rgbaOf(bitmap, x, y, count, room[0]), *lower = rgbaOf(bitmap, x, y + 1, count, room[1]);
+    writeLuma(upper, count, image.lumaRow<uint8_t>(y) + x);
+    writeLuma(lower, count, image.lumaRow<uint8_t>(y + 1) + x);
+    uint8_t* const chroma = image.chromaRow<uint8_t>(y / 2) + x;
+    if (!writeChroma(upper, lower, count / 2, image.cbFirst, chroma, between)) return;
+    eachSet(between, count / 2, [&](int i) {
+        writeChroma(read(bitmap, x + 2 * i, y, 2, 8), read(bitmap, x + 2 * i, y + 1, 2, 8), 2, Depth(bitmap, image),
+                    image.cbFirst, chroma + 2 * i);
+    });
 }
 
 // ---- back to colours
@@ -203,58 +210,57 @@ void convertStripBack(const YuvImage& image, const Bitmap& bitmap, int x, int y,
     }
 }
 
-// What the chroma adds to the luma of 8-bit pixels, and 256: a word holds it twice, once for each pixel of a pair.
-struct WholeShifts {
-    uint32_t red[kLongStrip / 2], green[kLongStrip / 2], blue[kLongStrip / 2];
-};
-
-// The luma is a whole number, so the chroma can be rounded before it is added. Only where green lies between two
-// results does the luma decide: then false is returned.
-PICTRAL_WIDER bool takeShifts(const uint8_t* __restrict chroma, int pairs, bool cbFirst,
-                              WholeShifts& __restrict shifts) {
+// Blocks of kStrip columns of a pair of rows. The chroma's part is computed first: the luma is a whole number, so it
+// can be rounded before it is added, and stands twice in a word, with 256 more, once for each pixel of a pair. Only
+// where green lies between two results does the luma decide: true when there are such pairs.
+PICTRAL_WIDER bool convertBlocksBack(const uint8_t* __restrict luma, ptrdiff_t lumaStride,
+                                     const uint8_t* __restrict chroma, bool cbFirst, int blocks,
+                                     uint8_t* __restrict pixels, ptrdiff_t stride, uint16_t* __restrict between) {
+    constexpr int pairs = kStrip / 2;
     const int cbShift = cbFirst ? 0 : 8, crShift = 8 - cbShift;
-    int between = 0;
-    for (int i = 0; i < pairs; ++i) {
-        const int pair = load<uint16_t>(chroma + 2 * i);
-        const float u = (pair >> cbShift & 255) - 128, v = (pair >> crShift & 255) - 128;
-        const float green = 256.501f - 0.714f * v - 0.344f * u;  // thousandths of even numbers, and one
-        const int red = int(1.402f * v + 256.5f), wholeGreen = int(green), blue = int(1.772f * u + 256.5f);
-        between |= green - wholeGreen < 0.002f;
-        shifts.red[i] = red | red << 16;
-        shifts.green[i] = wholeGreen | wholeGreen << 16;
-        shifts.blue[i] = blue | blue << 16;
+    int any = 0;
+    for (int block = 0; block < blocks; ++block) {
+        uint32_t reds[pairs], greens[pairs], blues[pairs];
+        for (int i = 0; i < pairs; ++i) {
+            const int pair = load<uint16_t>(chroma + 2 * i);
+            const float u = (pair >> cbShift & 255) - 128, v = (pair >> crShift & 255) - 128;
+            const float exactGreen = 256.501f - 0.714f * v - 0.344f * u;  // thousandths of even numbers, and one
+            const int red = int(1.402f * v + 256.5f), green = int(exactGreen), blue = int(1.772f * u + 256.5f);
+            any |= between[i] = exactGreen - green < 0.002f;
+            reds[i] = red | red << 16;
+            greens[i] = green | green << 16;
+            blues[i] = blue | blue << 16;
+        }
+        for (int row = 0; row < 2; ++row) {
+            const uint8_t* __restrict from = luma + row * lumaStride;
+            uint8_t* __restrict to = pixels + row * stride;
+            const auto byte = [from](const uint32_t* shifts, int x) {
+                const int16_t sum = from[x] - 256 + load<int16_t>(reinterpret_cast<const uint16_t*>(shifts) + x);
+                return uint16_t(std::clamp<int16_t>(sum, 0, 255));
+            };
+            for (int x = 0; x < kStrip; ++x) {
+                const uint16_t redGreen = byte(reds, x) | byte(greens, x) << 8;
+                const uint16_t blueAlpha = byte(blues, x) | 0xFF00;
+                store(to + 4 * x, redGreen | uint32_t{blueAlpha} << 16);
+            }
+        }
+        luma += kStrip, chroma += kStrip, pixels += 4 * kStrip, between += pairs;
     }
-    return !between;
-}
-
-PICTRAL_WIDER void writePixels(const uint8_t* __restrict luma, const WholeShifts& __restrict shifts, int count,
-                               uint8_t* __restrict pixels) {
-    auto byte = [luma](const uint32_t* pairs, int x) {
-        const int16_t sum = luma[x] - 256 + load<int16_t>(reinterpret_cast<const uint16_t*>(pairs) + x);
-        return uint16_t(std::clamp<int16_t>(sum, 0, 255));
-    };
-    for (int x = 0; x < count; ++x) {
-        const uint16_t redGreen = byte(shifts.red, x) | byte(shifts.green, x) << 8;
-        const uint16_t blueAlpha = byte(shifts.blue, x) | 0xFF00;
-        store(pixels + 4 * x, redGreen | uint32_t{blueAlpha} << 16);
-    }
+    return any;
 }
 
 void convertBytesBack(const YuvImage& image, const Bitmap& bitmap, int x, int y, int count) {
-    WholeShifts shifts;
-    if (takeShifts(image.chromaRow<uint8_t>(y / 2) + x, count / 2, image.cbFirst, shifts))
-        for (int row = y; row < y + 2; ++row)
-            writePixels(image.lumaRow<uint8_t>(row) + x, shifts, count, bitmap.row(row) + 4 * x);
-    else if (count > kStrip)
-        for (int i = 0; i < count; i += kStrip) convertBytesBack(image, bitmap, x + i, y, std::min(kStrip, count - i));
-    else
-        convertStripBack<uint8_t>(image, bitmap, x, y, count);
+    uint16_t between[kLongStrip / 2];
+    const int whole = count / kStrip * kStrip;
+    if (convertBlocksBack(image.lumaRow<uint8_t>(y) + x, image.lumaStride, image.chromaRow<uint8_t>(y / 2) + x,
+                          image.cbFirst, whole / kStrip, bitmap.row(y) + 4 * x, bitmap.stride, between))
+        eachSet(between, whole / 2, [&](int i) { convertStripBack<uint8_t>(image, bitmap, x + 2 * i, y, 2); });
+    if (whole < count) convertStripBack<uint8_t>(image, bitmap, x + whole, y, count - whole);
 }
 
 // ---- whole numbers
 
-template <class Sample>
-void writeLumaInteger(const Colours& colours, int count, Depth depth, Sample* luma) {
+void writeLumaInteger(const Colours& colours, int count, Depth depth, uint16_t* luma) {
     for (int x = 0; x < count; ++x) {
         const int red = colours.red[x], green = colours.green[x], blue = colours.blue[x];
         luma[x] = depth.bits == 10 ? (77 * red + 150 * green + 29 * blue) >> 8
@@ -262,8 +268,7 @@ void writeLumaInteger(const Colours& colours, int count, Depth depth, Sample* lu
     }
 }
 
-template <class Sample>
-void writeChromaInteger(const Colours& colours, int count, Depth depth, bool cbFirst, Sample* chroma) {
+void writeChromaInteger(const Colours& colours, int count, Depth depth, bool cbFirst, uint16_t* chroma) {
     for (int x = 0; x < count; x += 2) {
         const int red = colours.red[x], green = colours.green[x], blue = colours.blue[x];
         const int cb = depth.bits == 10 ? ((-43 * red - 85 * green + 128 * blue) >> 8) + 512
@@ -275,26 +280,73 @@ void writeChromaInteger(const Colours& colours, int count, Depth depth, bool cbF
     }
 }
 
-template <class Sample>
 void convertRowInteger(const Bitmap& bitmap, const YuvImage& image, int y) {
     const Depth depth(bitmap, image);
     for (int x = 0; x < image.width; x += kStrip) {
         const int count = std::min(kStrip, image.width - x);
         const Colours colours = read(bitmap, x, y, count, depth.bits);
-        writeLumaInteger(colours, count, depth, image.lumaRow<Sample>(y) + x);
-        if (y % 2 == 0) writeChromaInteger(colours, count, depth, image.cbFirst, image.chromaRow<Sample>(y / 2) + x);
+        writeLumaInteger(colours, count, depth, image.lumaRow<uint16_t>(y) + x);
+        if (y % 2 == 0) writeChromaInteger(colours, count, depth, image.cbFirst, image.chromaRow<uint16_t>(y / 2) + x);
     }
 }
 
-void writePixelsInteger(const uint8_t* luma, const uint8_t* chroma, int width, bool cbFirst, uint8_t* pixels) {
-    auto byte = [](int value) { return uint32_t(std::clamp(value, 0, 262143) >> 10); };
-    for (int x = 0; x < width; ++x) {
-        const int pair = x & ~1;
-        const int y = luma[x] < 16 ? 0 : 1192 * (luma[x] - 16);
-        const int u = chroma[pair + !cbFirst] - 128, v = chroma[pair + cbFirst] - 128;
-        store(pixels + 4 * x,
-              byte(y + 1634 * v) | byte(y - 400 * u - 833 * v) << 8 | byte(y + 2066 * u) << 16 | 0xFF000000);
+PICTRAL_WIDER void writeLumaInteger(const uint8_t* __restrict rgba, int count, uint8_t* __restrict luma) {
+    for (int x = 0; x < count; ++x) {
+        const auto word = load<uint32_t>(rgba + 4 * x);
+        luma[x] = ((66 * (word & 255) + 129 * (word >> 8 & 255) + 25 * (word >> 16 & 255) + 128) >> 8) + 16;
     }
+}
+
+PICTRAL_WIDER void writeChromaInteger(const uint8_t* __restrict rgba, int pairs, bool cbFirst,
+                                      uint8_t* __restrict chroma) {
+    const int cbShift = cbFirst ? 0 : 8, crShift = 8 - cbShift;
+    for (int i = 0; i < pairs; ++i) {
+        const auto word = static_cast<uint32_t>(load<uint64_t>(rgba + 8 * i));
+        const int red = word & 255, green = word >> 8 & 255, blue = word >> 16 & 255;
+        const int cb = ((-38 * red - 74 * green + 112 * blue + 128) >> 8) + 128;
+        const int cr = ((112 * red - 94 * green - 18 * blue + 128) >> 8) + 128;
+        store(chroma + 2 * i, uint16_t(cb << cbShift | cr << crShift));
+    }
+}
+
+void convertRowBytesInteger(const Bitmap& bitmap, const YuvImage& image, int y) {
+    uint32_t room[kLongStrip];
+    for (int x = 0; x < image.width; x += kLongStrip) {
+        const int count = std::min(kLongStrip, image.width - x);
+        const uint8_t* const rgba = rgbaOf(bitmap, x, y, count, room);
+        writeLumaInteger(rgba, count, image.lumaRow<uint8_t>(y) + x);
+        if (y % 2 != 0) continue;
+        uint8_t* const chroma = image.chromaRow<uint8_t>(y / 2) + x;
+        writeChromaInteger(rgba, count / 2, image.cbFirst, chroma);
+        if (count % 2 == 0) continue;
+        const uint64_t last = load<uint32_t>(rgba + 4 * (count - 1));  // it has no neighbour
+        writeChromaInteger(reinterpret_cast<const uint8_t*>(&last), 1, image.cbFirst, chroma + count - 1);
+    }
+}
+
+inline uint32_t pixelInteger(int luma, int u, int v) {
+    const int light = 1192 * std::max(luma - 16, 0);
+    const auto byte = [](int value) { return uint32_t(std::min(std::max(value, 0), 262143)) >> 10; };
+    return byte(light + 1634 * v) | byte(light - 400 * u - 833 * v) << 8 | byte(light + 2066 * u) << 16 | 0xFF000000;
+}
+
+PICTRAL_WIDER void writePixelsInteger(const uint8_t* __restrict luma, const uint8_t* __restrict chroma, int pairs,
+                                      bool cbFirst, uint8_t* __restrict pixels) {
+    const int cbShift = cbFirst ? 0 : 8, crShift = 8 - cbShift;
+    for (int i = 0; i < pairs; ++i) {
+        const int two = load<uint16_t>(luma + 2 * i), pair = load<uint16_t>(chroma + 2 * i);
+        const int u = (pair >> cbShift & 255) - 128, v = (pair >> crShift & 255) - 128;
+        store(pixels + 8 * i, pixelInteger(two & 255, u, v) | uint64_t{pixelInteger(two >> 8, u, v)} << 32);
+    }
+}
+
+void convertRowBackInteger(const YuvImage& image, const Bitmap& bitmap, int y) {
+    const uint8_t *luma = image.lumaRow<uint8_t>(y), *chroma = image.chromaRow<uint8_t>(y / 2);
+    writePixelsInteger(luma, chroma, image.width / 2, image.cbFirst, bitmap.row(y));
+    if (image.width % 2 == 0) return;
+    const int last = image.width - 1;
+    store(bitmap.row(y) + 4 * last,
+          pixelInteger(luma[last], chroma[last + !image.cbFirst] - 128, chroma[last + image.cbFirst] - 128));
 }
 
 // ---- the images as callers describe them
@@ -385,7 +437,7 @@ int rgbToYuvInteger(Bitmap bitmap, YuvImage image) {
     if (!hasPixels(bitmap, image)) return InvalidArgument;
     takeStrides(bitmap, image, true);
     for (int y = 0; y < image.height; ++y)
-        image.tenBit ? convertRowInteger<uint16_t>(bitmap, image, y) : convertRowInteger<uint8_t>(bitmap, image, y);
+        image.tenBit ? convertRowInteger(bitmap, image, y) : convertRowBytesInteger(bitmap, image, y);
     return Ok;
 }
 
@@ -393,9 +445,7 @@ int yuvToRgbInteger(YuvImage image, Bitmap bitmap) {
     if (!hasPixels(bitmap, image)) return InvalidArgument;
     if (image.tenBit || bitmap.pixels != BitmapPixels::Rgba) return Unsupported;
     takeStrides(bitmap, image, true);
-    for (int y = 0; y < image.height; ++y)
-        writePixelsInteger(image.lumaRow<uint8_t>(y), image.chromaRow<uint8_t>(y / 2), image.width, image.cbFirst,
-                           bitmap.row(y));
+    for (int y = 0; y < image.height; ++y) convertRowBackInteger(image, bitmap, y);
     return Ok;
 }
 
