@@ -43,6 +43,9 @@ private:
     Shot mShot;
 };
 
+// Initialises the library and takes the burst: start, frames, request. False when the library refuses something.
+bool takeBurst(const Burst& burst, KV params, const KV& vendorTags = {});
+
 // What the library wants to know of a frame. It owns buffer and metadata once it has taken the frame.
 image_info_t describe(AHardwareBuffer* buffer, const Shot& shot, int number);
 void release(image_info_t& frame);

@@ -6,6 +6,7 @@
 #include "Commands.h"
 #include "Hardware.h"
 #include "Result.h"
+#include "Transactions.h"
 
 #include <pictral/PictralApi.h>
 #include <pictral/VYNMemTrace.h>
@@ -21,14 +22,16 @@
 namespace {
 
 constexpr char kUsage[] =
-    "pictral-capture [--hdr | --raw] [-o FILE] [photo.jpg ...]\n"
+    "pictral-capture [--hdr | --raw] [--later] [-o FILE] [photo.jpg ...]\n"
     "Makes one picture of a burst: of your photos of one scene, up to 24, or else of 8 noisy frames of a drawn scene.\n"
     "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
     "With --raw it is what the sensor saw, in a DNG file for raw developers: of the scene, or of one photo.\n"
-    "The picture is written to pictral-capture.jpg, or .dng, or to the given file.\n";
+    "The picture is written to pictral-capture.jpg, or .dng, or to the given file.\n"
+    "With --later the burst is only stored; \"pictral-capture finish\" makes the pictures of all stored bursts.\n";
 constexpr char kDeveloperUsage[] =
     "\nFor developers of the library:\n"
+    "--application  uses the library by transactions, and says whether it has given everything back\n"
     "--hardware     the phone has camera hardware, which encodes the picture\n"
     "--record NAME  keeps all that the capture consumes in a folder\n"
     "--replay NAME  takes it again from there\n";
@@ -45,21 +48,18 @@ KV fileParams(const Options& options) {
     return {{"dng_fd", std::to_string(fd)}};
 }
 
-// Without a picture when the library refuses something.
-Result takeBurst(const Burst& burst, const Options& options, const Hardware& hardware) {
-    KV params = burst.params(1) + recordingParams(options.record);
+void initialise(const KV& params, const KV& vendorTags) {
     camera_metadata* camera = describeCamera();
-    camVynInit(nullptr, params + replayParams(options.replay), hardware.vendorTags(), camera);
+    camVynInit(nullptr, params, vendorTags, camera);
     VYN_FREE(camera);
-    // A replay knows the rest.
-    if (!options.replay.empty())
-        std::erase_if(params,
-                      [](const auto& pair) { return pair.key != "identity" && pair.key != "picture_date_time"; });
-    params = params + fileParams(options);
-    if (camVynStartCapture(params) != 0) return {};
+}
+
+template <class ForEachFrame>
+bool takeFrames(KV params, ForEachFrame&& forEachFrame) {
+    if (camVynStartCapture(params) != 0) return false;
     std::vector<image_info_t> frames;
     KV answer;
-    const auto take = [&](AHardwareBuffer* buffer, const Shot& shot, int number) {
+    const bool isTaken = forEachFrame([&](AHardwareBuffer* buffer, const Shot& shot, int number) {
         image_info_t frame = describe(buffer, shot, number);
         const bool isAccepted = camVynAddFrameBuff({frame}, params, {}, answer) == 0;
         if (isAccepted)
@@ -67,14 +67,26 @@ Result takeBurst(const Burst& burst, const Options& options, const Hardware& har
         else
             release(frame);
         return isAccepted;
-    };
-    const bool isTaken =
-        options.replay.empty() ? burst.forEachFrame(take) : forEachBlankFrame(options.replay, burst.shot(), take);
-    if (!isTaken || camVynProcessImages(frames, params, {}, answer) != 0) return {};
-    return waitForResult();
+    });
+    return isTaken && camVynProcessImages(frames, params, {}, answer) == 0;
+}
+
+// A replay knows nearly all parameters of the capture.
+bool takeCase(const Burst& burst, const Options& options, const KV& vendorTags) {
+    KV params = burst.params(1);
+    initialise(params + replayParams(options.replay), vendorTags);
+    std::erase_if(params, [](const auto& pair) { return pair.key != "identity" && pair.key != "picture_date_time"; });
+    return takeFrames(params + fileParams(options), [&](const Burst::FrameFunc& take) {
+        return forEachBlankFrame(options.replay, burst.shot(), take);
+    });
 }
 
 }  // namespace
+
+bool takeBurst(const Burst& burst, KV params, const KV& vendorTags) {
+    initialise(params, vendorTags);
+    return takeFrames(params, [&](const Burst::FrameFunc& take) { return burst.forEachFrame(take); });
+}
 
 int capture(const std::vector<std::string>& arguments) {
     if (arguments == std::vector<std::string>{"--help"}) {
@@ -89,11 +101,19 @@ int capture(const std::vector<std::string>& arguments) {
         return 2;
     }
     const std::optional<Burst> burst = Burst::of(*options);
-    if (!burst || !canWrite(options->output)) return EXIT_FAILURE;
+    if (!burst) return EXIT_FAILURE;
+    if (options->isLater) return storeForLater(*burst);
+    if (!canWrite(options->output)) return EXIT_FAILURE;
 
+    if (options->byTransactions) return report(takeByTransactions(*burst), *options) ? EXIT_SUCCESS : EXIT_FAILURE;
     const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const Result result = takeBurst(*burst, *options, hardware);
+    const bool isTaken =
+        options->replay.empty()
+            ? takeBurst(*burst, burst->params(1) + recordingParams(options->record) + fileParams(*options),
+                        hardware.vendorTags())
+            : takeCase(*burst, *options, hardware.vendorTags());
+    const Result result = isTaken ? waitForResult() : Result();
     camVynDeinit(nullptr, {});
     camVynDestroy();
     hardware.report();

@@ -23,6 +23,10 @@ std::optional<Options> readOptions(const std::vector<std::string>& arguments, co
             options.record = arguments[++i];
         else if (argument == "--replay" && i + 1 < arguments.size())
             options.replay = arguments[++i];
+        else if (argument == "--application")
+            options.byTransactions = true;
+        else if (argument == "--later")
+            options.isLater = true;
         else if (argument == "--hardware")
             options.hasHardware = true;
         else if (argument.empty() || argument.starts_with("-"))

@@ -9,8 +9,10 @@
 struct Options {
     bool isHdr = false;
     bool isRaw = false;
-    std::string record, replay;  // a case of the developers, written or read
-    bool hasHardware = false;  // the phone's camera hardware takes part
+    std::string record, replay;   // a case of the developers, written or read
+    bool byTransactions = false;  // as an application in a virtual machine
+    bool isLater = false;         // the burst is only stored
+    bool hasHardware = false;     // the phone's camera hardware takes part
     std::string output;
     std::vector<std::string> photos;
 };

@@ -2,6 +2,10 @@
 
 #include "base/VYNText.h"
 
+#include <pictral/PictralData.h>
+
+#include <utility>
+
 namespace android {
 
 void callbackToApp(VYNDataCallback callback, CallBackMsgType type, std::vector<std::string>* result,
@@ -14,6 +18,11 @@ void callbackToApp(VYNDataCallback callback, CallBackMsgType type, std::vector<s
     message.params = {{"cb_result_ptr", addressText(result)},
                       {"output_params_cb_ptr", std::to_string(reinterpret_cast<uintptr_t>(&takeOutput))}};
     callback(type, {message}, nullptr, {});
+}
+
+void addClosedImages(PictralData& data) {
+    for (image_info_t& image : data.appInputImagesClosed) data.appInputImages.push_back(std::move(image));
+    data.appInputImagesClosed.clear();
 }
 
 }  // namespace android

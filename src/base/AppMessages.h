@@ -13,5 +13,13 @@ namespace android {
 void callbackToApp(VYNDataCallback callback, CallBackMsgType type, std::vector<std::string>* result,
                    std::map<std::string, std::vector<std::string>>* out = nullptr);
 
+// Before a result names the images of its capture: those that the client has closed early belong to them, too.
+void addClosedImages(PictralData& data);
+
+// In the parameters of CALLBACK_MSG_RELEASE_IMAGES: the capture has failed, no picture comes.
+inline constexpr char kEndedWithoutPicture[] = "capture_ended_without_picture";
+
 }  // namespace android
+using android::addClosedImages;
 using android::callbackToApp;
+using android::kEndedWithoutPicture;

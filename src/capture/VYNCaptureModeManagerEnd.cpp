@@ -4,6 +4,7 @@
 #include <pictral/VYNCaptureModeManager.h>
 
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
+#include "base/AppMessages.h"
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
@@ -11,6 +12,7 @@
 #include "base/VYNMemMonitor.h"
 #include "base/VYNPlatform.h"
 #include "capture/AlgoWords.h"
+#include "debug/VYNSimulation.h"
 #include "model/ExtensionBlocks.h"
 
 #include <pictral/FrameKeepers.h>
@@ -465,12 +467,16 @@ void VYNCaptureModeManager::cancelProcess(void* command) {
     closeAppImages(*data);
 }
 
-// The client closes the images that it lent for the capture.
+// The client closes the images that it lent for the capture. After a failure this is all that it hears of it.
 void VYNCaptureModeManager::closeAppImages(PictralData& data) {
+    VYNSimulation::endRecordingOf(data.identity);
     if (!mDataCallback) return;
+    addClosedImages(data);
     callback_data_t result;
     result.timeStamp = data.identity;
     result.pInputImages = &data.appInputImages;
+    if (!data.param("need_clear_pipeline", false) && data.param("capture_job_type", 0) != 1)
+        result.params = {{kEndedWithoutPicture, "true"}};
     VYN_LOGI(LOGIC, "appInputImages.size: %d", static_cast<int>(data.appInputImages.size()));
     VYN_LOGI(LOGIC, "callback to JNI, close_app_input_images!");
     mDataCallback(kCloseAppImages, {result}, nullptr, {});

@@ -139,7 +139,9 @@ int camVynCreateWrapper(VYNDataCallback data, VYNBoostCallback event, int userId
 void camVynDestroy() {
     flushBurstCache();
     // A governor has captures left to process: it, the manager and their libraries stay until the process ends.
-    if (!g_pGoverner) {
+    if (g_pGoverner) {
+        g_pGoverner->endOpenCapture();
+    } else {
         deleteManager();  // first: its threads read configurations until they have ended
         if (!g_preview_manager) closeSharedLibraries();
     }

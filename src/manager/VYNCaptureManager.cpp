@@ -95,6 +95,7 @@ VYNCaptureManager::~VYNCaptureManager() {
     m_procThreadPool->waitAllWorkDone();
     m_procThreadPool->deInit();
     m_pThreadPool->waitAllWorkDone();
+    runQueuedDeinits();
     m_capModeMgr->uninit();
     VYN_DELETE(m_pThreadPool);
     for (auto& timer : m_timers)
@@ -311,5 +312,6 @@ void VYNCaptureManager::pauseDeferJob() { m_capModeMgr->pauseDeferJob(); }
 void VYNCaptureManager::resumeDeferJob() { m_capModeMgr->resumeDeferJob(); }
 void VYNCaptureManager::stopDeferJob(long long jobId, bool all) { m_capModeMgr->stopDeferJob(jobId, all); }
 void VYNCaptureManager::doDeferJob(long long jobId, VYNCapMode mode) { m_capModeMgr->doDeferJob(jobId, mode); }
+void VYNCaptureManager::dropDeferJob(long long jobId) { m_capModeMgr->dropDeferJob(jobId); }
 
 }  // namespace android

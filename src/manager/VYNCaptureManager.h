@@ -63,7 +63,8 @@ public:
     void pauseDeferJob();
     void resumeDeferJob();
     void stopDeferJob(long long jobId, bool all);
-    void doDeferJob(long long jobId, VYNCapMode mode);
+    void doDeferJob(long long jobId, VYNCapMode mode);  // before its start
+    void dropDeferJob(long long jobId);                 // after a refused one
 
     // ---- initialisation, teardown and timers
     void init(const init_info& info) override;
@@ -202,6 +203,7 @@ private:
     void startDeinitTimer();
     bool isQueuedDeinit(const PictralData* data);
     void removeDeinitParams(PictralData* data);
+    void runQueuedDeinits();
     void postDeferredDeinit();
     int postTimerCommand(VYNCmdType type, PictralData* record);
 

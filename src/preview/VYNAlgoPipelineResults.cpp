@@ -7,6 +7,7 @@
 #include "base/VYNErrorCode.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
+#include "client/ClientState.h"
 #include "preview/PreviewFrames.h"
 
 #include <pictral/PictralApi.h>
@@ -17,6 +18,7 @@
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
+#include <shared_mutex>
 #include <utility>
 
 namespace android {
@@ -222,9 +224,9 @@ void VYNAlgoPipeline::sendToSnapshot(const AlgoPreviewProcessData* item) {
     const image_info_t& sent = item->inputImages.empty() ? source : item->inputImages.front();
     BufferRef picture(static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(source.imageBuffer, nullptr, false)));
     if (!picture) {
-        constexpr int kFrameworkError = 10000, kNoFrames = 3;
+        constexpr int kNoFrames = 3;
         VYN_LOGE(ALGO_PIPELINE, "no buffer for the picture of frame %d", item->frameIndex);
-        VYNErrorCode::setErrorCode(ERROR_MAP_FRAMEWORK, kFrameworkError, kNoFrames, true);
+        VYNErrorCode::setErrorCode(ERROR_MAP_FRAMEWORK, kFrameworkErrorKey, kNoFrames, true);
         return;
     }
     MetaRef logical(VYNMetadata::copyMetadata(sent.logicMetadata)),
@@ -242,6 +244,7 @@ void VYNAlgoPipeline::sendToSnapshot(const AlgoPreviewProcessData* item) {
     if (slogan.refWidth != 0 && slogan.sloganHeight != 0 && slogan.sloganWidth != 0 && hasPicture)
         copySloganComponent(slogan, watermark.sloganInfos.front());
 
+    const std::shared_lock use(g_managerUse);
     if (camVynProcessSV(nullptr, item->requestParams, images, item->requestStrings, watermark) < 0) {
         releaseSloganBlocks(watermark);
         return;

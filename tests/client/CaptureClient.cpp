@@ -114,8 +114,14 @@ std::vector<CaptureClient::Result> CaptureClient::results(size_t count) {
 }
 
 void CaptureClient::onData(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
-    if (type != PICTURE && type != NO_PICTURE) return;
+    if (type != PICTURE && type != NO_PICTURE) {
+        if (!sClient->onMessage || results.empty() || results[0].params.empty()) return;
+        const auto* pairs = reinterpret_cast<std::vector<std::string>*>(atol(results[0].params[0].value.c_str()));
+        if (results[0].params[0].key == "cb_result_ptr" && pairs) sClient->onMessage(type, *pairs);
+        return;
+    }
     for (const callback_data_t& data : results) {
+        if (type == NO_PICTURE && data.timeStamp == 0 && sClient->storesCaptures) continue;  // only closes images
         Result result{type, data.timeStamp, {}, {}, -1};
         camVynSetResultInfo(data, type, result.info);
         if (data.image.imageBuffer) {

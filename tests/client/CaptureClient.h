@@ -51,9 +51,12 @@ protected:
     Result result() { return results(1).at(0); }
 
     standin::Phone phone;
+    bool storesCaptures = false;  // then messages without an identity only close images
     std::string mode = "common";
     std::string algos = "vyn_algo_mfll,vyn_algo_lpnr";
     std::function<void(int64_t identity)> inCallback;  // runs inside the data callback of pictures
+    // Of the messages that carry texts, keys and values in turn.
+    std::function<void(int type, const std::vector<std::string>& pairs)> onMessage;
 
 private:
     static void onData(int type, const std::vector<callback_data_t>& results, void* context, const KV& params);

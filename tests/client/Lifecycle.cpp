@@ -1,5 +1,6 @@
 // Creation, initialisation and teardown, with and without a preview side.
 
+#include "client/EndGoverner.h"
 #include "client/NotingManager.h"
 #include "fixtures/TestAlgos.h"
 #include "standin.h"
@@ -20,12 +21,13 @@ TEST(Create, TakesTheFirstOfItsTwoKeys) {
         KV params;
         bool created;
         const char* version;
+        bool defers = false;
     } cases[] = {
         {{}, false, "former"},
         {{{"key_vyn_version", "VYNVersion5 "}}, false, "VYNVersion5 "},
         {{{"vyn_caller", "vistrel"}, {"key_vyn_version", "VYNVersion5"}}, false, "former"},
         {{{"key_vyn_version", "VYNVersion5"}, {"vyn_caller", "camera_service"}}, true, "VYNVersion5"},
-        {{{"other", ""}, {"key_vyn_version", "VYNVersion6"}}, true, "VYNVersion6"},
+        {{{"other", ""}, {"key_vyn_version", "VYNVersion6"}}, true, "VYNVersion6", true},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(textOf(each.params));
@@ -38,7 +40,8 @@ TEST(Create, TakesTheFirstOfItsTwoKeys) {
         EXPECT_EQ(camVynCreate(nullptr, nullptr, nullptr, 0, {{"key_vyn_version", "VYNVersion3"}}), 0);
         EXPECT_EQ(g_manager, first);
         EXPECT_EQ(camVynDestroyWrapper(nullptr), 0);
-        EXPECT_EQ(g_manager, nullptr);
+        EXPECT_EQ(g_manager != nullptr, each.defers) << "stored captures are processed later";
+        endGoverner();
     }
 }
 
