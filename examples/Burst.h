@@ -21,6 +21,8 @@ class Burst {
 public:
     // Null with a message when the photos can't become one picture.
     static std::optional<Burst> of(const Options& options);
+    // Of the drawn scene, as the library advises it for this light and sensitivity.
+    static Burst asAdvised(const KV& advice, float light, int32_t iso);
 
     int count() const;
     const Shot& shot() const { return mShot; }  // of the first frame
@@ -37,8 +39,10 @@ private:
     bool forEachSceneFrame(const FrameFunc& take) const;
     bool takeSensorFrame(const FrameFunc& take) const;
 
-    bool mIsHdr = false;
-    bool mIsRaw = false;         // one frame, as the sensor sees it
+    std::string mAlgos;
+    std::vector<int> mCompensations;  // of the exposures, in sixths; one for each frame of the drawn scene
+    float mLight = 1;
+    bool mIsRaw = false;  // one frame, as the sensor sees it
     std::vector<Photo> mPhotos;  // none: the drawn scene
     Shot mShot;
 };

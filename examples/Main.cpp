@@ -12,6 +12,7 @@ constexpr struct {
     int (*run)(const std::vector<std::string>& arguments);
 } kCommands[] = {
     {"capture", capture},
+    {"preview", preview},
     {"blur", blur},
     {"finish", finish},
 };
