@@ -13,6 +13,7 @@
 
 #include <fcntl.h>
 
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <optional>
@@ -33,8 +34,18 @@ constexpr char kDeveloperUsage[] =
     "\nFor developers of the library:\n"
     "--application  uses the library by transactions, and says whether it has given everything back\n"
     "--hardware     the phone has camera hardware, which encodes the picture\n"
+    "--times        writes into the picture which step ran when, and on which thread\n"
     "--record NAME  keeps all that the capture consumes in a folder\n"
     "--replay NAME  takes it again from there\n";
+
+// The one parameter asks for the chart, the other says when the user pressed the button.
+KV timeParams(const Options& options) {
+    if (!options.showsTimes) return {};
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    return {{"picture_visualization_enable", "1"},
+            {"shutter_button_click_time",
+             std::to_string(std::chrono::duration_cast<std::chrono::milliseconds>(now).count())}};
+}
 
 KV operator+(KV list, const KV& more) {
     list.insert(list.end(), more.begin(), more.end());
@@ -108,11 +119,12 @@ int capture(const std::vector<std::string>& arguments) {
     if (options->byTransactions) return report(takeByTransactions(*burst), *options) ? EXIT_SUCCESS : EXIT_FAILURE;
     const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const bool isTaken =
-        options->replay.empty()
-            ? takeBurst(*burst, burst->params(1) + recordingParams(options->record) + fileParams(*options),
-                        hardware.vendorTags())
-            : takeCase(*burst, *options, hardware.vendorTags());
+    const bool isTaken = options->replay.empty()
+                             ? takeBurst(*burst,
+                                         burst->params(1) + timeParams(*options) + recordingParams(options->record) +
+                                             fileParams(*options),
+                                         hardware.vendorTags())
+                             : takeCase(*burst, *options, hardware.vendorTags());
     const Result result = isTaken ? waitForResult() : Result();
     camVynDeinit(nullptr, {});
     camVynDestroy();

@@ -29,6 +29,8 @@ std::optional<Options> readOptions(const std::vector<std::string>& arguments, co
             options.isLater = true;
         else if (argument == "--hardware")
             options.hasHardware = true;
+        else if (argument == "--times")
+            options.showsTimes = true;
         else if (argument.empty() || argument.starts_with("-"))
             return std::nullopt;
         else

@@ -13,6 +13,7 @@ struct Options {
     bool byTransactions = false;  // as an application in a virtual machine
     bool isLater = false;         // the burst is only stored
     bool hasHardware = false;     // the phone's camera hardware takes part
+    bool showsTimes = false;      // what ran when is written into the picture
     std::string output;
     std::vector<std::string> photos;
 };

@@ -181,11 +181,12 @@ public:
     }
 };
 
-std::unique_ptr<VYNAlgoNode> makeNode(const std::string& name) {
-    if (name == "preview_fb") return std::make_unique<Beauty>();
-    if (name == "preview_aicolor") return std::make_unique<Colours>();
-    if (name == "preview_asd") return std::make_unique<SceneStatistics>();
-    return std::make_unique<PassThrough>();
+// The pipeline deletes it.
+VYNAlgoNode* makeNode(const std::string& name) {
+    if (name == "preview_fb") return VYN_NEW(Beauty);
+    if (name == "preview_aicolor") return VYN_NEW(Colours);
+    if (name == "preview_asd") return VYN_NEW(SceneStatistics);
+    return VYN_NEW(PassThrough);
 }
 
 }  // namespace
@@ -194,8 +195,8 @@ std::unique_ptr<VYNAlgoNode> makeNode(const std::string& name) {
 
 PICTRAL_COMPANION_API VYNAlgoNode* createNode(std::string name, VYNAlgoPipeline* pipeline,
                                               AlgoPreviewProcessData* item) {
-    std::unique_ptr<VYNAlgoNode> node = algos::makeNode(name);
+    VYNAlgoNode* const node = algos::makeNode(name);
     VYNNodeCreateInfo info{name, item, pipeline};
     node->init(&info);
-    return node.release();
+    return node;
 }

@@ -8,6 +8,7 @@
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "client/ClientState.h"
+#include "manager/VYNCaptureManager.h"
 #include "preview/PreviewFrames.h"
 
 #include <pictral/PictralApi.h>
@@ -219,7 +220,12 @@ void VYNAlgoPipeline::recycle(const AlgoPreviewProcessData* item, int message, c
 // ---- a capture out of the preview stream
 
 void VYNAlgoPipeline::sendToSnapshot(const AlgoPreviewProcessData* item) {
-    if (item->halInputImages.empty()) return;
+    const std::shared_lock use(g_managerUse);
+    // A manager that gets frames one by one would take this for the request of the capture that the client has open.
+    if (!g_manager || dynamic_cast<VYNCaptureManager*>(g_manager) || item->halInputImages.empty()) {
+        VYN_LOGI(ALGO_PIPELINE, "frame %d does not become a capture", item->frameIndex);
+        return;
+    }
     const image_info_t& source = item->halInputImages.front();
     const image_info_t& sent = item->inputImages.empty() ? source : item->inputImages.front();
     BufferRef picture(static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(source.imageBuffer, nullptr, false)));
@@ -244,7 +250,6 @@ void VYNAlgoPipeline::sendToSnapshot(const AlgoPreviewProcessData* item) {
     if (slogan.refWidth != 0 && slogan.sloganHeight != 0 && slogan.sloganWidth != 0 && hasPicture)
         copySloganComponent(slogan, watermark.sloganInfos.front());
 
-    const std::shared_lock use(g_managerUse);
     if (camVynProcessSV(nullptr, item->requestParams, images, item->requestStrings, watermark) < 0) {
         releaseSloganBlocks(watermark);
         return;

@@ -209,11 +209,12 @@ TEST_F(Frames, MetadataBufferIsLockedUntilItsFrameGoesBack) {
     ASSERT_EQ(init({"preview_fb"}), 0);
     AHardwareBuffer* buffer = nullptr;
     ASSERT_EQ(camVynBufferAllocate(100'000, 1, 33, &buffer, 0x33, nullptr), 0);
-    const auto write = [&](const char* text) {
+    const auto write = [&](const char* text, bool isDamaged) {
         const CameraTags::Block block = CameraTags::newBlock();
         tags.set(block, "com.kelmar.vyn.result.data", std::vector<char>(text, text + strlen(text)));
         const PlaneLock lock(buffer, kLockReadWrite);
         memcpy(lock.planes.planes[0].data, block.get(), get_camera_metadata_size(block.get()));
+        if (isDamaged) memset(lock.planes.planes[0].data, 0xff, 64);
     };
     int locksInside = -1;
     inCallback = [&](int message, const auto&) {
@@ -222,9 +223,13 @@ TEST_F(Frames, MetadataBufferIsLockedUntilItsFrameGoesBack) {
     const struct {
         const char* text;
         int frame;
-    } cases[] = {{"[camera_id;INT;0;][frameId;INT;7;]", 7}, {"[frameId;INT;;]", -1}, {"", -1}};
-    for (const auto& [text, frame] : cases) {
-        write(text);
+        bool isDamaged;
+    } cases[] = {{"[camera_id;INT;0;][frameId;INT;7;]", 7, false},
+                 {"[frameId;INT;;]", -1, false},
+                 {"", -1, false},
+                 {"[frameId;INT;7;]", -1, true}};
+    for (const auto& [text, frame, isDamaged] : cases) {
+        write(text, isDamaged);
         image_info_t image = lend(3, 0);
         image.metaBuffer = buffer;
         ASSERT_EQ(manager->dispatchInputData({}, {image}, nullptr, {}, {}), 0);
