@@ -5,10 +5,12 @@
 #include "Commands.h"
 #include "Hardware.h"
 #include "Result.h"
+#include "Transactions.h"
 
 #include <pictral/PictralApi.h>
 #include <pictral/VYNMemTrace.h>
 
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <optional>
@@ -26,7 +28,18 @@ constexpr char kUsage[] =
     "With --later the burst is only stored; \"pictral-capture finish\" makes the pictures of all stored bursts.\n";
 constexpr char kDeveloperUsage[] =
     "\nFor developers of the library:\n"
-    "--hardware  the phone has camera hardware, which encodes the picture\n";
+    "--application  uses the library by transactions, and says whether it has given everything back\n"
+    "--hardware     the phone has camera hardware, which encodes the picture\n"
+    "--times        writes into the picture which step ran when, and on which thread\n";
+
+// The one parameter asks for the chart, the other says when the user pressed the button.
+KV withTimes(KV params) {
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    params.push_back({"picture_visualization_enable", "1"});
+    params.push_back({"shutter_button_click_time",
+                      std::to_string(std::chrono::duration_cast<std::chrono::milliseconds>(now).count())});
+    return params;
+}
 
 }  // namespace
 
@@ -65,9 +78,11 @@ int capture(const std::vector<std::string>& arguments) {
     if (options->isLater) return storeForLater(*burst);
     if (!canWrite(options->output)) return EXIT_FAILURE;
 
+    if (options->byTransactions) return report(takeByTransactions(*burst), *options) ? EXIT_SUCCESS : EXIT_FAILURE;
     const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    const Result result = takeBurst(*burst, burst->params(1), hardware.vendorTags()) ? waitForResult() : Result();
+    const KV params = options->showsTimes ? withTimes(burst->params(1)) : burst->params(1);
+    const Result result = takeBurst(*burst, params, hardware.vendorTags()) ? waitForResult() : Result();
     camVynDeinit(nullptr, {});
     camVynDestroy();
     hardware.report();

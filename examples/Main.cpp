@@ -12,6 +12,8 @@ constexpr struct {
     int (*run)(const std::vector<std::string>& arguments);
 } kCommands[] = {
     {"capture", capture},
+    {"preview", preview},
+    {"blur", blur},
     {"finish", finish},
 };
 

@@ -60,8 +60,9 @@ void showProgress(const std::function<bool()>& wait) {
     puts("");
 }
 
-Result waitForResult() {
-    auto result = g_result.get_future();
+Result waitForResult() { return waitFor(g_result.get_future()); }
+
+Result waitFor(std::future<Result> result) {
     showProgress([&] { return result.wait_for(std::chrono::seconds(1)) == std::future_status::ready; });
     return result.get();
 }

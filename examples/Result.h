@@ -5,6 +5,7 @@
 #include <pictral/PictralApi.h>
 
 #include <cstdint>
+#include <future>
 #include <functional>
 #include <string>
 #include <vector>
@@ -24,7 +25,8 @@ Result readResult(int type, const callback_data_t& data);
 
 // The data callback for one capture.
 void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&);
-Result waitForResult();  // and shows that something goes on
+Result waitForResult();                      // and shows that something goes on
+Result waitFor(std::future<Result> result);  // the same for another one
 // The same for whatever the function waits for, a second at most each time; it says whether that has come.
 void showProgress(const std::function<bool()>& wait);
 

@@ -159,6 +159,15 @@ TEST_F(SampleClient, StoredBurstsGiveTheSamePictureLater) {
     EXPECT_EQ(log(), "No burst is stored\n");
 }
 
+TEST_F(SampleClient, PreviewLeadsToThePictureThatTheLibraryAdvises) {
+    ASSERT_EQ(run("preview -o dusk.jpg"), 0) << log();
+    for (const char* line : {"90 frames of 1440 x 1080 are on the screen", "the library advises 4 frames, vyn_algo_mfll",
+                             "The picture of 4000 x 3000 is in dusk.jpg"})
+        EXPECT_NE(log().find(line), std::string::npos) << line << " is missing in:\n" << log();
+    const Bytes shown = read("dusk-preview.jpg");
+    EXPECT_EQ(pictures::decode(shown.data(), shown.size()).width, 1440);
+}
+
 TEST_F(SampleClient, TheCameraHardwareEncodesTheSamePicture) {
     writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
     const Bytes software = takePicture("photo.jpg photo.jpg"), hardware = takePicture("--hardware photo.jpg photo.jpg");
