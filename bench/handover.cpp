@@ -1,72 +1,22 @@
 // How long work takes from its sender to a worker that sleeps: through the command thread, the thread pool and, in the
 // same loop, a queue of nothing but a mutex and a condition variable.
 
+#include "BareQueue.h"
+
 #include <pictral/VYNCmdThread.h>
 #include <pictral/VYNThreadPool.h>
 
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
-#include <condition_variable>
-#include <deque>
-#include <functional>
-#include <memory>
-#include <mutex>
 #include <thread>
 #include <vector>
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using Clock = Arrival::Clock;
 constexpr auto kFallAsleep = std::chrono::microseconds(60);
-
-// When the last piece of work arrived.
-struct Arrival {
-    std::atomic<Clock::rep> time{0};
-
-    void note() { time.store(Clock::now().time_since_epoch().count(), std::memory_order_release); }
-    Clock::rep await() {
-        Clock::rep arrived;
-        while ((arrived = time.exchange(0, std::memory_order_acquire)) == 0) std::this_thread::yield();
-        return arrived;
-    }
-};
-
-class BareQueue {
-public:
-    explicit BareQueue(Arrival& arrival) : mArrival(arrival), mWorker([this] { work(); }) {}
-    ~BareQueue() {
-        push(nullptr);
-        mWorker.join();
-    }
-    void push(void* item) {
-        {
-            const std::lock_guard lock(mMutex);
-            mItems.push_back(item);
-        }
-        mPushed.notify_one();
-    }
-
-private:
-    void work() {
-        for (void* item = this; item;) {
-            std::unique_lock lock(mMutex);
-            mPushed.wait(lock, [this] { return !mItems.empty(); });
-            item = mItems.front();
-            mItems.pop_front();
-            lock.unlock();
-            mArrival.note();
-        }
-    }
-
-    Arrival& mArrival;
-    std::mutex mMutex;
-    std::condition_variable mPushed;
-    std::deque<void*> mItems;
-    std::thread mWorker;
-};
 
 class CommandWorker {
 public:
@@ -114,7 +64,7 @@ template <class Worker>
 void handOver(benchmark::State& state) {
     Arrival arrival;
     Worker worker(arrival);
-    BareQueue bare(arrival);
+    BareQueue bare([&] { arrival.note(); });
     std::vector<double> times, bareTimes;
 
     const auto sample = [&](auto& queue, std::vector<double>& into) {

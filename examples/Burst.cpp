@@ -1,6 +1,7 @@
 #include "Burst.h"
 
 #include "Picture.h"
+#include "Result.h"
 
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>
@@ -8,7 +9,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <iterator>
+#include <sstream>
 #include <utility>
 
 namespace {
@@ -98,23 +101,41 @@ Shot sceneShot() {
 
 std::optional<Burst> Burst::of(const Options& options) {
     Burst burst;
-    burst.mIsHdr = options.isHdr;
+    burst.mAlgos = options.isHdr ? "vyn_algo_hdr,vyn_algo_lpnr,vyn_algo_ai_deblur"
+                                 : "vyn_algo_mfll,vyn_algo_lpnr,vyn_algo_ai_deblur";
+    if (options.isHdr)
+        burst.mCompensations.assign(std::begin(kBracket), std::end(kBracket));
+    else
+        burst.mCompensations.resize(std::size(kHand));
     burst.mPhotos = listPhotos(options);
     if (!canBecomeOnePicture(burst.mPhotos, options.isHdr)) return std::nullopt;
     burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
     return burst;
 }
 
-int Burst::count() const { return static_cast<int>(mPhotos.empty() ? std::size(kHand) : mPhotos.size()); }
+Burst Burst::asAdvised(const KV& advice, float light, int32_t iso) {
+    Burst burst;
+    burst.mAlgos = find(advice, "previewdecision_algolist");
+    const int count = std::clamp(atoi(find(advice, "previewdecision_multiframecnt").c_str()), 1, 24);
+    std::istringstream exposures(find(advice, "previewdecision_evlist"));
+    for (std::string exposure; burst.mCompensations.size() < size_t(count) && std::getline(exposures, exposure, ',');)
+        burst.mCompensations.push_back(atoi(exposure.c_str()));
+    burst.mCompensations.resize(count);
+    burst.mLight = light;
+    burst.mShot = sceneShot();
+    burst.mShot.iso = iso;
+    return burst;
+}
+
+int Burst::count() const { return static_cast<int>(mPhotos.empty() ? mCompensations.size() : mPhotos.size()); }
 
 KV Burst::params(int64_t identity) const {
-    const std::string merge = mIsHdr ? "vyn_algo_hdr" : "vyn_algo_mfll";
     return {{"identity", std::to_string(identity)},
             {"capture_mode", "common"},
             {"camera_id", "0"},
             {"logic_camera_id", "0"},
             {"package_name", "com.example.capture"},
-            {"capture_algo_list", merge + ",vyn_algo_lpnr,vyn_algo_ai_deblur"},
+            {"capture_algo_list", mAlgos},
             {"picture_date_time", std::to_string(mShot.time)},
             {"picture_offset_time", mShot.offset},
             {"capture_request_num", std::to_string(count())}};
@@ -139,13 +160,14 @@ bool Burst::forEachSceneFrame(const FrameFunc& take) const {
     const Picture scene = drawScene(8000, 6000);  // finer than the camera sees it
     Shot shot = mShot;
     uint32_t number = 0;
-    for (const auto& [x, y, turn] : kHand) {
-        shot.compensation = mIsHdr ? kBracket[number] : 0;
-        const float light = std::exp2(shot.compensation / 6.f);
-        shot.exposureTime = static_cast<int64_t>(light * mShot.exposureTime);
-        printf("Frame %u of %zu\n", ++number, std::size(kHand));
+    for (const int compensation : mCompensations) {
+        const auto& [x, y, turn] = kHand[number % std::size(kHand)];
+        shot.compensation = compensation;
+        const float exposure = std::exp2(compensation / 6.f);
+        shot.exposureTime = static_cast<int64_t>(exposure * mShot.exposureTime);
+        printf("Frame %u of %zu\n", ++number, mCompensations.size());
         AHardwareBuffer* const frame =
-            expose(scene, {.light = light, .scale = 2, .x = x, .y = y, .turn = turn, .noise = number});
+            expose(scene, {.light = mLight * exposure, .scale = 2, .x = x, .y = y, .turn = turn, .noise = number});
         if (!frame || !take(frame, shot, static_cast<int>(number))) return false;
     }
     return true;

@@ -21,6 +21,8 @@ class Burst {
 public:
     // Null with a message when the photos can't become one picture.
     static std::optional<Burst> of(const Options& options);
+    // Of the drawn scene, as the library advises it for this light and sensitivity.
+    static Burst asAdvised(const KV& advice, float light, int32_t iso);
 
     int count() const;
     const Shot& shot() const { return mShot; }  // of the first frame
@@ -36,10 +38,15 @@ private:
     bool forEachPhoto(const FrameFunc& take) const;
     bool forEachSceneFrame(const FrameFunc& take) const;
 
-    bool mIsHdr = false;
+    std::string mAlgos;
+    std::vector<int> mCompensations;  // of the exposures, in sixths; one for each frame of the drawn scene
+    float mLight = 1;
     std::vector<Photo> mPhotos;  // none: the drawn scene
     Shot mShot;
 };
+
+// Initialises the library and takes the burst: start, frames, request. False when the library refuses something.
+bool takeBurst(const Burst& burst, KV params, const KV& vendorTags = {});
 
 // What the library wants to know of a frame. It owns buffer and metadata once it has taken the frame.
 image_info_t describe(AHardwareBuffer* buffer, const Shot& shot, int number);

@@ -12,6 +12,9 @@ constexpr struct {
     int (*run)(const std::vector<std::string>& arguments);
 } kCommands[] = {
     {"capture", capture},
+    {"preview", preview},
+    {"blur", blur},
+    {"finish", finish},
 };
 
 }  // namespace

@@ -17,8 +17,14 @@ std::optional<Options> readOptions(const std::vector<std::string>& arguments, co
             options.output = arguments[++i];
         else if (argument == "--hdr")
             options.isHdr = true;
+        else if (argument == "--application")
+            options.byTransactions = true;
+        else if (argument == "--later")
+            options.isLater = true;
         else if (argument == "--hardware")
             options.hasHardware = true;
+        else if (argument == "--times")
+            options.showsTimes = true;
         else if (argument.empty() || argument.starts_with("-"))
             return std::nullopt;
         else

@@ -8,7 +8,10 @@
 // What the user asks of a command: its photos or other words, and where the result goes.
 struct Options {
     bool isHdr = false;
-    bool hasHardware = false;  // the phone's camera hardware takes part
+    bool byTransactions = false;  // as an application in a virtual machine
+    bool isLater = false;         // the burst is only stored
+    bool hasHardware = false;     // the phone's camera hardware takes part
+    bool showsTimes = false;      // what ran when is written into the picture
     std::string output;
     std::vector<std::string> photos;
 };

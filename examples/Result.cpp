@@ -28,35 +28,42 @@ std::string find(const KV& params, const std::string& key) {
     return {};
 }
 
-// Called on a thread of the library. The picture is only there until the call returns.
-void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
-    constexpr int kPicture = 0, kNoPicture = 7;
-    if ((type != kPicture && type != kNoPicture) || results.empty()) return;
-    const callback_data_t& from = results.front();
+Result readResult(int type, const callback_data_t& from) {
     Result result;
     KV info;
     camVynSetResultInfo(from, type, info);
     result.times = find(info, "resultinfo_vyn_proc_times");
     result.errors = find(info, "framework_error_code") + find(info, "capture_error_code");
-    if (type == kPicture && from.codecSize > 0) {
+    if (type == CALLBACK_MSG_CAPTURE_RESULT && from.codecSize > 0) {
         const PlaneLock lock(from.image.imageBuffer, kLockRead);
         const uint8_t* bytes = lock.planes.planes[0].data;
         if (lock) result.jpeg.assign(bytes, bytes + from.codecSize);
         result.width = static_cast<int>(from.imageWidth);
         result.height = static_cast<int>(from.imageHeight);
     }
-    g_result.set_value(std::move(result));
+    return result;
 }
 
-Result waitForResult() {
-    auto result = g_result.get_future();
+// Called on a thread of the library.
+void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
+    if ((type != CALLBACK_MSG_CAPTURE_RESULT && type != CALLBACK_MSG_RELEASE_IMAGES) || results.empty()) return;
+    g_result.set_value(readResult(type, results.front()));
+}
+
+void showProgress(const std::function<bool()>& wait) {
     const char* progress = "Processing";
     do {
         fputs(progress, stdout);
         fflush(stdout);
         progress = ".";
-    } while (result.wait_for(std::chrono::seconds(1)) != std::future_status::ready);
+    } while (!wait());
     puts("");
+}
+
+Result waitForResult() { return waitFor(g_result.get_future()); }
+
+Result waitFor(std::future<Result> result) {
+    showProgress([&] { return result.wait_for(std::chrono::seconds(1)) == std::future_status::ready; });
     return result.get();
 }
 

@@ -5,6 +5,8 @@
 #include <pictral/PictralApi.h>
 
 #include <cstdint>
+#include <future>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -18,9 +20,15 @@ struct Result {
 
 std::string find(const KV& params, const std::string& key);
 
+// Of message 0 or 7. The picture is copied: it is only there until the data callback returns.
+Result readResult(int type, const callback_data_t& data);
+
 // The data callback for one capture.
 void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&);
-Result waitForResult();  // and shows that something goes on
+Result waitForResult();                      // and shows that something goes on
+Result waitFor(std::future<Result> result);  // the same for another one
+// The same for whatever the function waits for, a second at most each time; it says whether that has come.
+void showProgress(const std::function<bool()>& wait);
 
 // Writes the picture and says where; false with a message when there is none.
 bool report(const Result& result, const Options& options);

@@ -29,9 +29,9 @@ Table& table() {
     return *t;
 }
 
-void log(const Event& event, const char* what) {
+void logExpiry(const Event& event) {
     const auto age = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - event.start);
-    __android_log_print(ANDROID_LOG_INFO, "PhoneService", "%s %s after %lld ms", event.name.c_str(), what,
+    __android_log_print(ANDROID_LOG_WARN, "PhoneService", "%s ran out after %lld ms", event.name.c_str(),
                         static_cast<long long>(age.count()));
 }
 
@@ -40,7 +40,7 @@ std::map<int64_t, Event>& current() {
     auto& events = table().events;
     std::erase_if(events, [now = Clock::now()](const auto& held) {
         const bool expired = held.second.deadline <= now;
-        if (expired) log(held.second, "ran out");
+        if (expired) logExpiry(held.second);
         return expired;
     });
     return events;
@@ -51,7 +51,6 @@ bool endWhere(auto matches) {
     auto& events = current();
     const auto event = std::find_if(events.begin(), events.end(), matches);
     if (event == events.end()) return false;
-    log(event->second, "ended");
     events.erase(event);
     return true;
 }
@@ -71,7 +70,6 @@ int64_t start(const std::string& name, int timeoutMs) {
     auto& events = current();
     const int64_t handle = table().lastHandle = table().lastHandle % INT32_MAX + 1;
     events[handle] = {name, now, deadline};
-    log(events[handle], "started");
     return handle;
 }
 

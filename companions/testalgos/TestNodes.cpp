@@ -65,7 +65,7 @@ PICTRAL_COMPANION_API VYNAlgoNode* createNode(std::string name, VYNAlgoPipeline*
         VYN_DELETE(item);
         return nullptr;
     }
-    VYNAlgoNode* const node = new TestNode(behaviour);
+    VYNAlgoNode* const node = VYN_NEW(TestNode, behaviour);
     VYNNodeCreateInfo info{name, item, pipeline};
     node->init(&info);
     return node;

@@ -8,6 +8,9 @@
 
 namespace android {
 
+#define TRANSACT_KEY(name, words, type) inline constexpr char name[] = words "_" #type "_";
+#include <pictral/names/TransactKeys.def>
+
 // Commands of the application.
 enum AppCommand : int32_t {
     APP_CMD_CREATE = 2,

@@ -45,9 +45,11 @@ public:
     bool mayHoldInput();
 
     // ---- its life, on the manager's worker
-    // Makes the nodes. When the last one is ready the pipeline enables itself, but "pipeline_video", and sends
-    // notice 8. One that couldn't be made leaves the pipeline disabled.
+    // Makes the nodes. When the last one is ready and the owner has called start, the pipeline enables itself, but
+    // "pipeline_video", and sends notice 8: clients may use it at once. A node that couldn't be made leaves it
+    // disabled.
     int init(const VYNComponent& component, AlgoPreviewProcessData* item);
+    void start();
     bool addNode(VYNAlgoNode* node);  // takes it over; false for null
     void setCopyDestInfo(VYNAlgoPipeline* destination, const std::string& nodeName);
     // Frames of a disabled pipeline are answered at once. True: switched off with no video frame under way.
@@ -96,7 +98,7 @@ private:
     static int getTimestampBaseType(const AlgoPreviewProcessData* item);
     void createNodes(AlgoPreviewProcessData* item);
     void allocateNodeBuffers(const AlgoPreviewProcessData* item);
-    void countInitialised(const AlgoPreviewProcessData* item);
+    void countReady();
     void deleteNodes();
     void releaseHeldImages(const AlgoPreviewProcessData* item);
 
@@ -157,6 +159,7 @@ private:
     // Set by init, before a frame comes.
     VYNComponent m_component;
     std::vector<VYNAlgoNode*> m_nodes;
+    InitParamters* m_initParameters = nullptr;  // goes to the client with the notice
     VYNAlgoPipeline* m_copyDestPipelinePtr = nullptr;
     std::string m_copySourceNode;
     int64_t m_videoTimestampOffset = 0;  // ns

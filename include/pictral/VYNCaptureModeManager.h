@@ -76,6 +76,7 @@ public:
     int updateDependency(PictralData* data, updateType type, pipeline::DataFrame* frame,
                          pipeline::ProcPipeline* finished);
     size_t trackedCaptures();  // captures in progress, without those that only wait for their second stage
+    bool hasCaptures();        // also one that is only announced
     // The head of the capture that waits for its second stage under the identity, of the newest one for an identity
     // below 1. From then on it counts as in progress.
     std::optional<PictralHead> takeSecondStage(long long identity);
@@ -115,7 +116,8 @@ public:
     void stopOneDeferJob(long long identity);
     bool stopParallelDeferJob(long long identity);
     void schedCapthreadsForDeferJob(PictralData* data);
-    AlgoCaptureProcessDataInfo* doDeferJob(long long identity, VYNCapMode mode);
+    AlgoCaptureProcessDataInfo* doDeferJob(long long identity, VYNCapMode mode);  // announces it, before its start
+    void dropDeferJob(long long identity);                                        // it did not start
 
     // simulation input
     int loadSimulateData(PictralData* data);

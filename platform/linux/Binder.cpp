@@ -68,17 +68,6 @@ AIBinder_DeathRecipient* AIBinder_DeathRecipient_new(AIBinder_DeathRecipient_onB
     return new AIBinder_DeathRecipient{onBinderDied};
 }
 
-void AIBinder_DeathRecipient_delete(AIBinder_DeathRecipient* recipient) {
-    if (!recipient) return;
-    {
-        std::lock_guard lock(registry().mutex);
-        for (auto& [name, service] : registry().services)
-            if (AIBinder* const binder = service.binder.get())
-                std::erase_if(binder->links, [&](const auto& link) { return link.recipient == recipient; });
-    }
-    delete recipient;
-}
-
 binder_status_t AIBinder_linkToDeath(AIBinder* binder, AIBinder_DeathRecipient* recipient, void* cookie) {
     std::lock_guard lock(registry().mutex);
     if (!binder->alive) return STATUS_DEAD_OBJECT;

@@ -1,4 +1,5 @@
 #include "algo/AlgoRun.h"
+#include "base/AppMessages.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNProperties.h"
@@ -224,8 +225,7 @@ void AlgoInterface::Delivery::deliverCapture() {
     if (writeDng()) format = "raw";
     if (data.param("is_single_jpeg_from_3rd_app", false)) overwriteSource();
 
-    data.appInputImages.insert(data.appInputImages.end(), data.appInputImagesClosed.begin(),
-                               data.appInputImagesClosed.end());
+    addClosedImages(data);
     result.pInputImages = &data.appInputImages;
     VYN_LOGI(ALGO_INTERFACE, "appInputImages.size: %zu", data.appInputImages.size());
 
@@ -360,6 +360,7 @@ void AlgoInterface::postProcess(PictralData* record) {
 // One result for each picture. Each carries the times of those before it, too.
 void AlgoInterface::callbackMultiOutputDataProcess(PictralData* data) {
     const IspUser codecs(*this, *data);
+    addClosedImages(*data);
     for (uint32_t i = 0; i < std::min<uint32_t>(data->outputCount, kMaxInputFrames); ++i) {
         if (i > 0) {
             data->vynInputBuff[0].imageBuffer = std::exchange(data->vynInputBuff[i].imageBuffer, nullptr);
@@ -383,6 +384,7 @@ void AlgoInterface::callbackMultiOutputDataProcess(PictralData* data) {
         delivery.sendWatched();
         VYN_BUFFER_RELEASE(std::exchange(delivery.picture, nullptr));
     }
+    VYNSimulation::endRecordingOf(data->identity);
 }
 
 void AlgoInterface::debug3ASyncPost(PictralData* data) {

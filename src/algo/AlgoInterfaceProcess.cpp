@@ -275,7 +275,10 @@ void AlgoInterface::ProcessPass::leave() {
 }
 
 void AlgoInterface::ProcessPass::drawTimes() {
-    if (timesAreDrawn) {
+    // The chart of a parallel capture is drawn in the same place, and holds more.
+    const bool hasChart =
+        data.param("picture_visualization_enable", false) && data.param("key_all_algos_proc_time", 0) != 0;
+    if (timesAreDrawn && !hasChart) {
         std::lock_guard lock(splitMutex);
         VYNDrawAlgoText::drawCaptureAlogInfos(&data, data.logicMetadata[0], gReserveValue, gCapAlgoTextCount);
     }

@@ -21,14 +21,21 @@ void AlgoRun::begin() {
     for (auto& ms : cost) ms = 0;
 }
 
-// Waits for its expiry handler, which reads it.
-struct AlgoInterface::Watchdog {
-    const uint32_t type;
-    const std::shared_ptr<AlgoRun> run = AlgoRun::ofThread();
-    VYNPosixTimer timer;
+void RunWatchdog::expire() const {
+    vynLogThreadStack(run->tid);
+    VYN_LOGE(ALGO_INTERFACE, "timerType: %d timeout, sigval: %d, raise SIGABRT, third party algo (%s) error!!!",
+             static_cast<int>(type), static_cast<int>(reinterpret_cast<intptr_t>(this)),
+             algoTypeToString(static_cast<AlgoType>(run->currentAlgo.load())).c_str());
+    for (uint32_t algo = 0; algo < kAlgoTableSize; ++algo)
+        if (const int64_t ms = run->cost[algo])
+            VYN_LOGE(ALGO_INTERFACE, "algo (%s) cost: %lld ms", algoTypeToString(static_cast<AlgoType>(algo)).c_str(),
+                     static_cast<long long>(ms));
+    raise(SIGABRT);
+    _exit(1);
+}
 
-    explicit Watchdog(uint32_t timerType) : type(timerType) {}
-    ~Watchdog() { timer.destroy(true); }
+struct AlgoInterface::Watchdog : RunWatchdog {
+    using RunWatchdog::RunWatchdog;
 };
 
 void AlgoInterface::vynTimerCreate(uint32_t type) {
@@ -37,12 +44,10 @@ void AlgoInterface::vynTimerCreate(uint32_t type) {
         return;
     }
     const auto watchdog = std::make_shared<Watchdog>(type);
-    sigval value{};
-    value.sival_ptr = watchdog.get();
     std::lock_guard lock(mTimerMutex);
     auto& current = mWatchdogs[{watchdog->run->tid, type}];
     current = watchdog;
-    if (watchdog->timer.create(thirdPartyAlgoTimerFunc, value) != 0) {
+    if (!watchdog->create(thirdPartyAlgoTimerFunc)) {
         mWatchdogs.erase({watchdog->run->tid, type});
         VYN_LOGE(ALGO_INTERFACE, "timer_create faild, type: %d", static_cast<int>(type));
         return;
@@ -63,18 +68,7 @@ void AlgoInterface::vynTimerDelete(uint32_t type) {
 }
 
 void AlgoInterface::thirdPartyAlgoTimerFunc(sigval value) {
-    const auto& watchdog = *static_cast<const Watchdog*>(value.sival_ptr);
-    const AlgoRun& run = *watchdog.run;
-    vynLogThreadStack(run.tid);
-    VYN_LOGE(ALGO_INTERFACE, "timerType: %d timeout, sigval: %d, raise SIGABRT, third party algo (%s) error!!!",
-             static_cast<int>(watchdog.type), value.sival_int,
-             algoTypeToString(static_cast<AlgoType>(run.currentAlgo.load())).c_str());
-    for (uint32_t type = 0; type < kAlgoTableSize; ++type)
-        if (const int64_t ms = run.cost[type])
-            VYN_LOGE(ALGO_INTERFACE, "algo (%s) cost: %lld ms", algoTypeToString(static_cast<AlgoType>(type)).c_str(),
-                     static_cast<long long>(ms));
-    raise(SIGABRT);
-    _exit(1);
+    static_cast<const RunWatchdog*>(value.sival_ptr)->expire();
 }
 
 }  // namespace android

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/VYNPlatform.h"
+#include "base/VYNTimer.h"
 
 #include <pictral/AlgoInterface.h>
 
@@ -29,6 +30,23 @@ struct AlgoRun {
     }
 };
 
+// Ends the process when the thread that made it hangs in an algorithm: the call stack and the algorithm's name stand in
+// the log. Its destructor waits for an expiry that has begun.
+struct RunWatchdog {
+    const uint32_t type;
+    const std::shared_ptr<AlgoRun> run = AlgoRun::ofThread();
+    VYNPosixTimer timer;
+
+    explicit RunWatchdog(uint32_t timerType) : type(timerType) {}
+    ~RunWatchdog() { timer.destroy(true); }
+    bool create(void (*expired)(sigval)) {
+        sigval value{};
+        value.sival_ptr = this;
+        return timer.create(expired, value) == 0;
+    }
+    [[noreturn]] void expire() const;
+};
+
 // Arms the watchdog of a stage until the end of the scope, or until the stage deletes it earlier.
 class StageWatchdog {
 public:
@@ -50,5 +68,6 @@ private:
 
 }  // namespace android
 using android::AlgoRun;
+using android::RunWatchdog;
 using android::StageWatchdog;
 using android::steadyMs;

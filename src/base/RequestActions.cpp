@@ -14,6 +14,8 @@ void setOnTransactCallback(OnTransactFunc function) { gOnTransactCallback = func
 
 namespace android {
 
+bool hasRequestAction() { return gCallbackRequestAction != nullptr; }
+
 bool requestAction(JNIAction action, TransactMap* request, TransactMap* reply) {
     const RequestActionFunc function = gCallbackRequestAction;
     if (function) function(action, request, reply);

@@ -10,6 +10,8 @@
 
 namespace android {
 
+bool hasRequestAction();  // the application has registered its function
+
 // Asks the application; false when it has registered no function. Some actions take no request or have no reply: null.
 // A reply may lack what was asked for: read it with firstValue.
 bool requestAction(JNIAction action, TransactMap* request, TransactMap* reply);
@@ -35,6 +37,7 @@ void convertKVToVector(const KV& params, std::vector<std::string>& flat);  // ap
 using android::AppEnvironment;
 using android::convertKVToVector;
 using android::deleteGlobalRef;
+using android::hasRequestAction;
 using android::newGlobalRef;
 using android::parseStrParams;
 using android::requestAction;

@@ -25,6 +25,11 @@ AlgoCaptureProcessDataInfo* VYNCaptureModeManager::doDeferJob(long long identity
     return createCaptureProcessDataIfNeed(identity, mode);
 }
 
+void VYNCaptureModeManager::dropDeferJob(long long identity) {
+    if (Record* const record = getAlgoCaptureProcessDataInfo(identity); record && !record->mPictralData)
+        releaseRecord(record);
+}
+
 // ---- pause
 
 void VYNCaptureModeManager::pauseDeferJob() {

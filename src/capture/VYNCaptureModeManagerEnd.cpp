@@ -4,6 +4,7 @@
 #include <pictral/VYNCaptureModeManager.h>
 
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
+#include "base/AppMessages.h"
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
@@ -11,6 +12,7 @@
 #include "base/VYNMemMonitor.h"
 #include "base/VYNPlatform.h"
 #include "capture/AlgoWords.h"
+#include "debug/VYNSimulation.h"
 #include "model/ExtensionBlocks.h"
 
 #include <pictral/FrameKeepers.h>
@@ -32,7 +34,6 @@ namespace {
 
 constexpr char kTimeLabel[] = "parallel_proc_unit_";
 constexpr char kNextJobPipeline[] = "hrNotifyNextJob";
-constexpr int kCloseAppImages = 7;  // message of the data callback
 constexpr int kErrorOfBothKinds = 3;
 
 // The library owns the descriptors of a request until a result takes them over, which sets the parameter to -1.
@@ -465,15 +466,9 @@ void VYNCaptureModeManager::cancelProcess(void* command) {
     closeAppImages(*data);
 }
 
-// The client closes the images that it lent for the capture.
 void VYNCaptureModeManager::closeAppImages(PictralData& data) {
-    if (!mDataCallback) return;
-    callback_data_t result;
-    result.timeStamp = data.identity;
-    result.pInputImages = &data.appInputImages;
-    VYN_LOGI(LOGIC, "appInputImages.size: %d", static_cast<int>(data.appInputImages.size()));
-    VYN_LOGI(LOGIC, "callback to JNI, close_app_input_images!");
-    mDataCallback(kCloseAppImages, {result}, nullptr, {});
+    VYNSimulation::endRecordingOf(data.identity);
+    android::closeAppImages(mDataCallback, data);
 }
 
 // What the algorithms of a stopped job still hold. The one that hands over to the next job may have done so already.

@@ -52,16 +52,17 @@ void collectReady(AlgoCaptureProcessDataInfo& record) {
                record.mReadyPipelines.size(), waiting.size());
 }
 
+bool isInProgress(const std::pair<const uint64_t, AlgoCaptureProcessDataInfo*>& entry) {
+    return entry.second->mReprocessStage == 0 || !entry.second->mSecondStage;
+}
+
 }  // namespace
 
 // ---- captures in progress
 
 size_t VYNCaptureModeManager::trackedCaptures() {
     const std::lock_guard lock(mDataInfoMutex);
-    return std::count_if(mDataInfoBySeqIdMap.begin(), mDataInfoBySeqIdMap.end(), [](const auto& entry) {
-        const Record& record = *entry.second;
-        return record.mReprocessStage == 0 || !record.mSecondStage;
-    });
+    return std::count_if(mDataInfoBySeqIdMap.begin(), mDataInfoBySeqIdMap.end(), isInProgress);
 }
 
 std::optional<PictralHead> VYNCaptureModeManager::takeSecondStage(long long identity) {
@@ -72,6 +73,13 @@ std::optional<PictralHead> VYNCaptureModeManager::takeSecondStage(long long iden
     });
     if (found == mDataInfoBySeqIdMap.rend()) return std::nullopt;
     return std::exchange(found->second->mSecondStage, std::nullopt);
+}
+
+bool VYNCaptureModeManager::hasCaptures() {
+    const std::lock_guard lock(mDataInfoMutex);
+    return std::any_of(mAlgoCaptureProcessDataInfoMap.begin(), mAlgoCaptureProcessDataInfoMap.end(),
+                       [](const auto& entry) { return !entry.second->mPictralData; }) ||
+           std::any_of(mDataInfoBySeqIdMap.begin(), mDataInfoBySeqIdMap.end(), isInProgress);
 }
 
 AlgoCaptureProcessDataInfo* VYNCaptureModeManager::getAlgoCaptureProcessDataInfo(long long identity) {

@@ -59,18 +59,38 @@ bool isForGoverner(const KV& params) { return g_pGoverner && isDeferJob(params);
 int start(const KV& params, int simulation) {
     if (isForGoverner(params)) return g_pGoverner->startCapture(params, simulation);
     if (g_pGoverner) g_pGoverner->notifyJobStatusChanged(RT_JOB_STARTED, params);
-    return g_manager->startCapture(params, simulation);
+    const int result = g_manager->startCapture(params, simulation);
+    if (g_pGoverner && result != 0) g_pGoverner->notifyJobStatusChanged(RT_JOB_REFUSED, params);
+    return result;
 }
 
+// A live frame may come late, when a stored capture is in the manager: it must not get into that one.
 int addFrames(const KV& params, const std::vector<image_info_t>& frames) {
-    return isForGoverner(params) ? g_pGoverner->addFrame(frames, params) : g_manager->addFrameBuff(params, frames);
+    if (isForGoverner(params)) return g_pGoverner->addFrame(frames, params);
+    const bool isLate = g_pGoverner && g_pGoverner->takeManager();
+    const int result = g_manager->addFrameBuff(params, frames);
+    if (isLate) g_pGoverner->giveManager();
+    return result;
+}
+
+// Stored captures know their algorithms by their parameters only.
+KV withAlgos(const KV& params, const std::vector<std::string>& algos) {
+    KV named = params;
+    if (!VYNParamsHolder::get(params, "capture_algo_list").empty()) return named;
+    named.push_back({"capture_algo_list", convertVector2String(algos)});
+    return named;
 }
 
 int process(const KV& params, const std::vector<image_info_t>& frames, const std::vector<std::string>& algos,
             slogan_info_v& watermark, int simulation) {
-    if (isForGoverner(params)) return g_pGoverner->processImage(params, frames, watermark, simulation);
+    if (isForGoverner(params))
+        return g_pGoverner->processImage(withAlgos(params, algos), frames, watermark, simulation);
+    const bool isLate = g_pGoverner && g_pGoverner->takeManager();
     const int result = g_manager->processImages(params, frames, algos, watermark, simulation);
-    if (g_pGoverner) g_pGoverner->notifyJobStatusChanged(RT_JOB_ENDED, params);
+    if (isLate)
+        g_pGoverner->giveManager();
+    else if (g_pGoverner && result == 0)  // else the capture is still open
+        g_pGoverner->notifyJobStatusChanged(RT_JOB_ENDED, params);
     return result;
 }
 

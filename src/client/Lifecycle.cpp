@@ -10,6 +10,7 @@
 #include "client/ClientState.h"
 #include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
+#include "manager/VYNManager.h"
 
 #include <dlfcn.h>
 #include <unistd.h>
@@ -67,7 +68,8 @@ CreateChoice readCreateParams(const KV& params) {
 void createManager(const CreateChoice& choice, VYNDataCallback data, VYNBoostCallback event, int userId) {
     const bool mayDefer = choice.version == "VYNVersion6";
     if (!mayDefer && choice.version != "VYNVersion5") {
-        VYN_LOGE(LOGIC, "%s is not supported, no manager is created", choice.version.c_str());
+        g_manager = vynNewTraced<VYNManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
+                                             g_pVYNInterfaceLibHandle, choice.needClient);
         return;
     }
     auto* manager = vynNewTraced<VYNCaptureManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
@@ -139,7 +141,9 @@ int camVynCreateWrapper(VYNDataCallback data, VYNBoostCallback event, int userId
 void camVynDestroy() {
     flushBurstCache();
     // A governor has captures left to process: it, the manager and their libraries stay until the process ends.
-    if (!g_pGoverner) {
+    if (g_pGoverner) {
+        g_pGoverner->endOpenCapture();
+    } else {
         deleteManager();  // first: its threads read configurations until they have ended
         if (!g_preview_manager) closeSharedLibraries();
     }

@@ -2,17 +2,69 @@
 
 #include <pictral/DeferJobStatus.h>
 
+#include "deferred/DeferJob.h"
+#include "deferred/DeferJobEnv.h"
+#include "deferred/DeferJobStrategies.h"
+#include "deferred/ManagerHold.h"
 #include "deferred/VYNDeferJobGovernerBase.h"
+#include "deferred/VYNRefFrameImpl.h"
+#include "storage/VYNIOController.h"
 
+#include <atomic>
 #include <cstdint>
+#include <future>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
 #include <vector>
 
 namespace android {
 
+class IDeferJobListener;
+class IPreProcessorResultCallback;
+class VYNPreProcessor;
+
+enum DeferJobExecuteCmd : int32_t {
+    DJ_CMD_START = 0,
+    DJ_CMD_PAUSE = 1,
+    DJ_CMD_RESUME = 2,
+    DJ_CMD_STOP = 3,
+    DJ_CMD_FINISH = 5,
+    DJ_CMD_FORCE_WRITE = 6,
+    DJ_CMD_DELETE = 7,
+    DJ_CMD_IS_EXIST = 8,
+    DJ_CMD_GET_NUMBER = 9,
+    DJ_CMD_HAS_CACHE = 11,
+    DJ_CMD_APP_START = 12,
+    DJ_CMD_GET_STORAGE_PATH = 13,
+    DJ_CMD_PHOTO_STATE = 15,
+    DJ_CMD_START_PRE_PROCESSOR = 16,
+    DJ_CMD_STOP_PRE_PROCESSOR = 17,
+    DJ_CMD_GET_ERROR_JOBS = 18,
+    DJ_CMD_L1_BOOST = 19
+};
+
+// What a command answers.
+enum DeferJobReturnCode : int32_t {
+    DJ_OK = 0,
+    DJ_NO_JOB = 1,
+    DJ_UNKNOWN_JOB = 4,
+    DJ_STOP_REFUSED = 5,
+    DJ_ALREADY_RUNNING = 6,
+    DJ_NO_MANAGER = -1
+};
+
 // Records captures that are to be processed later, keeps them in the job store and replays them one at a time into the
 // capture manager. Companion libraries know it by the address of its first base.
+//
+// Threads: the client's (recording, commands), the job thread, which replays, and the manager's (status). Locks, outer
+// first: mRecordMutex, mDiskMutex, mJobMutex, a job's own. The client and the manager are never called with mJobMutex
+// held, since ends of live captures take it; the hold on the manager is waited for with none of them.
 class VYNDeferJobGoverner : public IVYNDeferJobStatusCallback, public VYNDeferJobGovernerBase {
 public:
+    // The manager may be null and must outlive stop().
     VYNDeferJobGoverner(VYNDataCallback data, VYNCaptureManager* manager, int32_t userId, void* algoLibrary);
     ~VYNDeferJobGoverner() override;
 
@@ -38,12 +90,144 @@ public:
     int64_t getCacheMemory() override;
     int getHoldBuffers(int hash) override;
     bool takeManager() override;
-    void giveManager(bool captureOpened) override;
+    void giveManager() override;
     int getNormalDeferJobAmount() override;
     int getBurstDeferJobAmount() override;
-    uint32_t captureTimes() override;
+    uint32_t captureTimes() override { return mCaptureTimes; }
+    void endOpenCapture() override;
     void stop() override;
+
+private:
+    using JobPtr = std::shared_ptr<DeferJob>;
+    using Jobs = std::vector<JobPtr>;
+    struct Replay;
+
+    // What must wait until no lock is held. It happens in this order when the object goes.
+    struct Afterwards {
+        explicit Afterwards(VYNDeferJobGoverner& governer) : governer(governer) {}
+        ~Afterwards();
+        void tell(CallBackMsgType type, std::vector<std::string> pairs);
+
+        VYNDeferJobGoverner& governer;
+        std::vector<GivenUpItems> items;
+        std::vector<std::pair<CallBackMsgType, std::vector<std::string>>> messages;
+    };
+
+    // The parameters that all commands share.
+    struct Command {
+        Command(int command, const KV& params);
+        const int command;
+        const KV& params;
+        int64_t identity, adjacentIdentity, triggerTimestamp;
+        int32_t level;
+        int64_t target;  // the job that is meant; 0: none
+    };
+
+    // recording
+    JobPtr storageJob();
+    void checkStartCaptureSequence();
+    void dropRecording(const KV& params, Afterwards& after);
+    void forgetLiveCapture();
+    void preInitialise(const KV& params, int simulation);
+    bool isKnownJob(int64_t jobId);
+    void decideCacheLimit(const KV& params);
+    void preAllocateRaw16Buffers(const CaptureData& capture);
+    bool saveRecorded(const JobPtr& job, Afterwards& after);
+    void reportLost(const JobPtr& job, Afterwards& after);
+
+    // the store
+    void readDeferJobFromDiskIfNeed();
+    bool isOTAUpgraded();
+    void reportErrorDeferJob(const JobInfo& job, DeferJobFailedReason reason, Afterwards& after);
+    JobPtr createDeferJobInstance(const JobInfo& job);
+    void getJobInfoFromDisk(KV& answer);
+    JobInfo getJobInfoByJobId(int64_t id);
+    int32_t getJobCountByJobTypeLocked(int32_t type);
+    int32_t getDeferJobAmountLocked();
+    bool isDeferJobExist(int64_t jobId);
+    void notifyPhotoStateChanged(const KV& params);
+
+    // commands
+    int execute(const Command& command, KV& answer);
+    int start(const Command& command);
+    int pause();
+    int resume();
+    int stopJobs(const KV& params);
+    int executeForceStop(const std::string& stopScene, int64_t triggerIdentity);
+    int forceWrite(const KV& params);
+    void deleteData(const Command& command);
+    void getNumber(KV& answer);
+    std::string errorJobs();
+
+    // scheduling; those named "Locked" need mJobMutex
+    int executeStart(const JobInfo& request, int64_t triggerTimestamp, int32_t level, int64_t adjacentIdentity);
+    int updateReadyJobLocked(const JobInfo& request, int64_t triggerTimestamp, int32_t level, int64_t adjacentIdentity);
+    void setReadyJobLocked(const JobPtr& job);
+    bool allowNextJobLocked();
+    JobPtr getReadyJobLocked();
+    void setParallelJobInfoLocked(DeferJob& job);
+    JobPtr getJobFromExecutingJobsLocked(int64_t jobId, int64_t sequence);
+    JobPtr findJobLocked(int64_t jobId);
+    void forgetHistoryLocked();
+    void deferJobRoutine();
+
+    // replay and its end
+    void doOneJob(const JobPtr& job);
+    void handleLoadError(int32_t error, const JobPtr& job);
+    void endUnprocessed(int64_t jobId, int64_t sequence, const std::string* stoppedAlgos);
+    void saveCacheJobLocked(const JobPtr& job, Afterwards& after);
+    void removeExecutingLocked(const JobPtr& job);
+    int executeFinal(int64_t jobId, const std::string& saveFailure);
+    void putBackLeftJobs();
+
+    const VYNDataCallback mDataCallback;
+    VYNCaptureManager* const mpCaptureManager;
+    const std::string mStoragePath;
+
+    ManagerHold mHold;
+    DeferJobEnv mEnv;
+    std::unique_ptr<VYNIOController> mpVYNIOController;
+    std::unique_ptr<DeferJobLoader> mpJobLoader;
+    std::unique_ptr<VYNRefFrameImpl> mpRefFrameImpl;  // under mRecordMutex
+    VYNPreProcessor* mpPreProcessor = nullptr;        // owned; null when it is disabled, as are the next two
+    IDeferJobListener* mpDeferJobListener = nullptr;
+    IPreProcessorResultCallback* mpPreProcessResultCallback = nullptr;
+
+    std::mutex mRecordMutex;  // one call of a recorded capture at a time; over the next two
+    JobPtr mpStorageJob;      // the one being recorded
+    bool mForceStart = false;
+    std::future<void> mPreAllocation;
+    std::atomic<bool> mAppStartCaptureArrived{false};  // a capture was started, and not yet requested or cancelled
+    std::atomic<int64_t> mLiveIdentity{0};             // of the live one that has the manager, if its start told
+    std::atomic<bool> mCancelRunning{false};
+    std::atomic<uint64_t> mMemSize{0};  // frame bytes of the capture being recorded
+    std::atomic<uint32_t> mCaptureTimes{0};
+
+    std::mutex mDiskMutex;  // while the stored jobs are read, which happens once
+    std::atomic<bool> mDiskJobsLoaded{false};
+
+    std::mutex mJobMutex;  // over the members below
+    std::condition_variable mJobCond;
+    Jobs mJobs;         // all that are recorded or stored, in their order
+    Jobs mReadyJobs;    // the next ones, at most two
+    Jobs mExecuteJobs;  // taken by the job thread, and not yet finished
+    std::map<DeferJobFailedReason, std::vector<int64_t>> mErrorJobs;
+    DeferJobHistory mHistory;
+    int64_t mJobSequence = 0;
+    int32_t mRtJobCount = 0;  // live captures that are not processed yet
+    std::string mStopScene;
+    int64_t mStopBeginTime = 0;  // ms
+    bool mStopped = false;
+
+    std::atomic<bool> mPaused{false};
+    std::thread mDeferJobExeuteThread;
 };
 
+bool isSingleBurstShot(const KV& params);
+
 }  // namespace android
+using android::DeferJobExecuteCmd;
+using android::DeferJobReturnCode;
 using android::VYNDeferJobGoverner;
+using enum android::DeferJobExecuteCmd;
+using enum android::DeferJobReturnCode;

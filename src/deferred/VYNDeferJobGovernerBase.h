@@ -9,7 +9,8 @@ namespace android {
 
 class VYNCaptureManager;
 
-enum RTJobStatus : int32_t { RT_JOB_STARTED = 0, RT_JOB_ENDED = 1 };
+// Of a live capture: it starts, it has been requested, or the manager refused its start.
+enum RTJobStatus : int32_t { RT_JOB_STARTED = 0, RT_JOB_ENDED = 1, RT_JOB_REFUSED = 2 };
 
 // What the client interface knows of the governor, which takes in the captures that are to be processed later. It hears
 // of the live ones too, because they come before its own. Results are those of the manager's operations.
@@ -30,18 +31,22 @@ public:
     virtual int64_t getCacheMemory() = 0;                                           // bytes
     virtual int getHoldBuffers(int hash) = 0;
 
-    // Around a live frame or request. Usually the live capture that it belongs to has the manager already: false. A late
-    // one finds no such capture; it gets the manager for the call, which waits for a job that is there: true, and the
-    // caller gives it back. A frame that the manager took opened a capture, which keeps the manager.
+    // Around a live frame or request. Usually a live capture has the manager already: false. Others, late ones or those
+    // of a second stage, get the manager for the call, which waits for a stored capture that is there: true, and the
+    // caller gives it back.
     virtual bool takeManager() = 0;
-    virtual void giveManager(bool captureOpened) = 0;
+    virtual void giveManager() = 0;
 
     // For the preview decision.
     virtual int getNormalDeferJobAmount() = 0;
     virtual int getBurstDeferJobAmount() = 0;
     virtual uint32_t captureTimes() = 0;
 
-    // Ends all threads that use the manager, which can then be destroyed before the governor. Nothing is called after it.
+    // The client goes: a capture that it left open would keep the manager from stored ones.
+    virtual void endOpenCapture() = 0;
+
+    // Ends all threads that use the manager, which can then be destroyed before the governor. Nothing is called after
+    // it.
     virtual void stop() = 0;
 };
 

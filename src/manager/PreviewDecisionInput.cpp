@@ -10,6 +10,7 @@
 #include <cstring>
 #include <iterator>
 #include <new>
+#include <string_view>
 
 namespace android {
 
@@ -20,7 +21,7 @@ constexpr int kDumpInput = 1, kReplaceResult = 4, kReplaceResultToo = 5;
 
 using Info = decisionInput_info_t;
 constexpr struct {
-    const char* key;
+    std::string_view key;  // most comparisons end with the length
     int32_t Info::*field;
 } kNumbers[] = {
     {"multicamera_camera_mode", &Info::multiCameraMode},
@@ -147,15 +148,16 @@ PreviewDecisionInput::PreviewDecisionInput() {
 PreviewDecisionInput::~PreviewDecisionInput() { VYN_DELETE(info.mParamsHolder); }
 
 void PreviewDecisionInput::take(const params_key_value_t& param) {
+    using namespace std::string_view_literals;
     params().set(param.key, param.value);
-    if (param.key == "capture_mode") {
+    if (param.key == "capture_mode"sv) {
         mCaptureMode = param.value;
         info.captureMode = mCaptureMode.c_str();
-    } else if (param.key == "zoom_ratio") {
+    } else if (param.key == "zoom_ratio"sv) {
         info.zoomRatio = parseNumber(param.value, 0.0f);
-    } else if (param.key == "avai_memory") {
+    } else if (param.key == "avai_memory"sv) {
         info.mAvailableMemory = parseNumber<int64_t>(param.value, 0);
-    } else if (param.key == "total_memory") {
+    } else if (param.key == "total_memory"sv) {
         info.mTotalMemory = parseNumber<int64_t>(param.value, 0);
     } else {
         for (const auto& [key, field] : kNumbers)

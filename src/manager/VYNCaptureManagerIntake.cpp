@@ -215,7 +215,9 @@ bool VYNCaptureManager::needCallAddFrame(PictralData* data) {
 
 int VYNCaptureManager::addFrameBuff(const KV& params, const std::vector<image_info_t>& images) {
     VYN_TRACE("VYNCaptureManager::addFrameBuff");
-    if (images.size() != 1 || !images.front().imageBuffer) {
+    // A stored capture may have given frames up: they keep their places, as empty slots.
+    const bool mayBeEmpty = getValue(params, "capture_job_type", 0) == 1;
+    if (images.size() != 1 || (!images.front().imageBuffer && !mayBeEmpty)) {
         VYN_LOGE(LOGIC, "%zu images in a call, expected one with a buffer", images.size());
         return -1;
     }

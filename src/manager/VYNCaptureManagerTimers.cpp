@@ -5,10 +5,12 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 
+#include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace android {
 
@@ -108,12 +110,15 @@ void VYNCaptureManager::postDeferredDeinit() {
         return;
     }
     VYN_LOGI(LOGIC, "onDeferUnitTimeOut pProcData %p", record);
-    // Whoever asked for the teardown learns from his emptied list that it is under way.
+    // Whoever asked for the teardown learns from his emptied list that it is under way. Until then he may count on the
+    // algorithms, so no capture may be in progress.
     auto* list = getAddress<KV>(*record, "defer_deinit_info_ptr");
     auto* mutex = getAddress<std::mutex>(*record, "defer_deinit_info_mtx");
     if (list && mutex) {
         const std::lock_guard lock(*mutex);
+        if (m_capModeMgr->hasCaptures()) return vynTimerReset(kDeinitTimer, m_algoUninitDelayTime, false);
         list->clear();
+        record->pParamsHolder->remove("defer_deinit_info_ptr");
     }
     {
         const std::lock_guard lock(m_cacheMutex);
@@ -149,6 +154,14 @@ PictralData* VYNCaptureManager::popDeinitParams() {
 void VYNCaptureManager::removeFrontDeinitParams() {
     const std::lock_guard lock(m_deinitParamsMutex);
     if (!m_deinitParamsQueue.empty()) m_deinitParamsQueue.pop_front();
+}
+
+// The end of the manager does not wait for their time.
+void VYNCaptureManager::runQueuedDeinits() {
+    for (PictralData* queued : std::exchange(m_deinitParamsQueue, {})) {
+        const RecordPtr record(queued);
+        if (!record->capModeDeinitDone) m_capModeMgr->doDeinit(record.get());
+    }
 }
 
 void VYNCaptureManager::removeDeinitParams(PictralData* data) {

@@ -21,6 +21,7 @@
 namespace android {
 namespace {
 
+constexpr char kFilter[] = "com.kelmar.vyn.tag.filter.b2y";
 constexpr int kDefaultMode = 0x8011, kBinningMode = 0x8030;
 constexpr int kPortraitStep = 3;  // "offline_isp_feature"
 constexpr int kBokehFeature = 3;
@@ -184,6 +185,14 @@ BufferRef allocateOutput(const OfflineBufferInfos& infos) {
     return BufferRef(made);
 }
 
+int openSession(const HwRequest& request, int slot, const VynBufferDesc& input, const OfflineBufferInfos& infos) {
+    VynBufferDesc output;
+    output.format = infos.outFormat;
+    output.width = infos.outWidth;
+    output.height = infos.outHeight;
+    return hwB2YCreateProcessorImpl(&request.data, slot, input, output, request.metadata);
+}
+
 }  // namespace
 
 int getInputCameraId(PictralData* data, int index) {
@@ -211,7 +220,6 @@ int hwB2YCreateProcessorImpl(PictralData* data, int index, const VynBufferDesc& 
     HwClient& converter = clientFor(*data);
     if (index < 0 || index >= kMaxInputFrames || converter.create(data) != 0) return -1;
     offline::OfflineCameraClient& client = *converter.client;
-    client.setCallback(QcomHardJpegHelper::b2yProcessResult);
     if (!metadata) return 0;
 
     HwRequest request(*data, metadata);
@@ -222,7 +230,7 @@ int hwB2YCreateProcessorImpl(PictralData* data, int index, const VynBufferDesc& 
     if (!client.needReConfigure(info)) return 0;
     finishB2Y(data);  // frames of another kind, whose session ends
     request.mark(true);
-    return configure(client, info, SentMetadata(request, "com.kelmar.vyn.tag.filter.b2y")) == 0 ? 0 : -1;
+    return configure(client, info, SentMetadata(request, kFilter)) == 0 ? 0 : -1;
 }
 
 int finishB2Y(PictralData* data) {
@@ -233,43 +241,35 @@ int finishB2Y(PictralData* data) {
 int hwB2YDoProcess(PictralData* data, int inputSlot, int metadataSlot, int outputSlot, bool useInputSize, VYNRECT* crop,
                    bool isLast) {
     VYN_LOGI(HW_JPEG, "E");
-    AHardwareBuffer* const input = data->vynInputBuff[inputSlot].imageBuffer;
-    const VynBufferDesc inputDescription = inputDesc(*data, inputSlot);
-    if (inputDescription.format != kRaw10 && inputDescription.format != kRaw16) {
-        VYN_LOGE(HW_JPEG, "frame %d is no raw image, format: %u", inputSlot, inputDescription.format);
+    const VynBufferDesc input = inputDesc(*data, inputSlot);
+    if (input.format != kRaw10 && input.format != kRaw16) {
+        VYN_LOGE(HW_JPEG, "frame %d is no raw image, format: %u", inputSlot, input.format);
         return -1;
     }
     HwRequest request = requestFor(*data, metadataSlot);
     if (!request.metadata) return -1;
-
     OfflineBufferInfos infos;
-    infos.inFormat = inputDescription.format;
-    infos.inWidth = inputDescription.width;
-    infos.inHeight = inputDescription.height;
+    infos.inFormat = input.format;
+    infos.inWidth = input.width;
+    infos.inHeight = input.height;
     chooseOutput(*data, useInputSize, infos);
     chooseInputSize(request, useInputSize, infos);
     BufferRef output = allocateOutput(infos);
     if (!output) return -1;
 
-    QcomHardJpegHelper& helper = QcomHardJpegHelper::getInstance();
-    const auto id = static_cast<int>(helper.mLastReqId);
-    if (isDumped("persist.camera.b2y.dump")) dumpBuffer(input, "b2y.input", id, id);
+    const auto id = static_cast<int>(QcomHardJpegHelper::getInstance().mLastReqId);
+    AHardwareBuffer* const image = data->vynInputBuff[inputSlot].imageBuffer;
+    if (isDumped("persist.camera.b2y.dump")) dumpBuffer(image, "b2y.input", id, id);
     describeScene(request);
-
-    VynBufferDesc outputDescription;
-    outputDescription.format = infos.outFormat;
-    outputDescription.width = infos.outWidth;
-    outputDescription.height = infos.outHeight;
-    if (hwB2YCreateProcessorImpl(data, inputSlot, inputDescription, outputDescription, request.metadata) != 0)
-        return -1;
+    if (openSession(request, inputSlot, input, infos) != 0) return -1;
     const VYNRECT region = chooseCrop(*data, infos, inputSlot, metadataSlot, crop);
     keepLocalHdrCrop(*data, region);
     request.setCrop(region);
 
-    offline::OfflineCameraClient& client = *clientFor(*data).client;
     auto** const slot = reinterpret_cast<void**>(&data->vynInputBuff[outputSlot].imageBuffer);
     const auto width = static_cast<int>(infos.outWidth), height = static_cast<int>(infos.outHeight);
-    int result = client.initOfflineRequest(SentMetadata(request, "com.kelmar.vyn.tag.filter.b2y"), input, output.get());
+    offline::OfflineCameraClient& client = *clientFor(*data).client;
+    int result = client.initOfflineRequest(SentMetadata(request, kFilter), image, output.get());
     if (result == 0) result = client.processOfflineRequest(isLast, slot, output.get(), width, height);
     if (result != 0) {
         VYN_LOGE(HW_JPEG, "send b2y request failed");
@@ -281,13 +281,12 @@ int hwB2YDoProcess(PictralData* data, int inputSlot, int metadataSlot, int outpu
         return 0;
     }
     result = client.waitCaptureResultCompleted(data, request.metadata);
-    helper.mLastReqId = static_cast<uint32_t>(client.getReqId());
-    if (result != 0) {
+    QcomHardJpegHelper::getInstance().mLastReqId = static_cast<uint32_t>(client.getReqId());
+    if (result == 0)
+        QcomHardJpegHelper::b2yProcessResult(slot, output.release(), width, height, id);
+    else
         VYN_LOGE(HW_JPEG, "b2y process failed");
-        return result;
-    }
-    QcomHardJpegHelper::b2yProcessResult(slot, output.release(), width, height, id);
-    return 0;
+    return result;
 }
 
 }  // namespace android

@@ -15,6 +15,7 @@ enum HwStep { HW_ENCODE, HW_IPE, HW_B2Y, HW_R2R, HW_MFNR, HW_B2YHDR, HW_R2J, HW_
 
 struct HwClient {
     const offline::ClientOpMode mode;
+    const offline::OfflineCameraClient::ResultCallback takeResult = nullptr;  // of frames that nobody waits for
     const bool isQuickJpeg = false;
     // Held from a step's first look at the client to the end of its wait, for a burst over all frames. Only the
     // outermost functions take it: those of IspInterface.h, hwJpegRegisterImpl and hwJpegUnregisterImpl.

@@ -1,5 +1,6 @@
 #include "offline/HwClients.h"
 #include "offline/HwSteps.h"
+#include "offline/QcomHardJpegHelper.h"
 
 #include "base/AutoTimeCalculater.h"
 #include "model/VYNGrallocUtils.h"
@@ -24,10 +25,14 @@ constexpr std::chrono::milliseconds kPause{10};
 constexpr int kSlowConnection = 1000;  // ms
 
 constinit HwClient clients[HW_STEP_COUNT] = {
-    {offline::OFFLINEYUV2JPEG},  {offline::OFFLINEYUV2YUV},
-    {offline::OFFLINEBAYER2YUV}, {offline::OFFLINERAW2RAW},
-    {offline::OFFLINEHWMF},      {offline::OFFLINEBAYER2YUVHDR},
-    {offline::OFFLINERAW2JPEG},  {offline::OFFLINEBAYER2YUV, true},
+    {offline::OFFLINEYUV2JPEG},
+    {offline::OFFLINEYUV2YUV},
+    {offline::OFFLINEBAYER2YUV, QcomHardJpegHelper::b2yProcessResult},
+    {offline::OFFLINERAW2RAW},
+    {offline::OFFLINEHWMF},
+    {offline::OFFLINEBAYER2YUVHDR},
+    {offline::OFFLINERAW2JPEG},
+    {offline::OFFLINEBAYER2YUV, QcomHardJpegHelper::b2yProcessResult, true},
     {offline::OFFLINEYUV2YUV},
 };
 
@@ -93,7 +98,7 @@ int HwClient::create(PictralData* data) {
         if (isLost) VYN_LOGE(HW_JPEG, "service died, re-get offline camera service failed!");
         return -1;
     }
-    if (!client) client = VYN_NEW(OfflineCameraClient, mode, isQuickJpeg);
+    if (!client) client = VYN_NEW(OfflineCameraClient, mode, isQuickJpeg, takeResult);
     return 0;
 }
 

@@ -55,6 +55,12 @@ std::vector<AHardwareBuffer*> inputsOf(const PictralData& data, int first, int f
     return inputs;
 }
 
+OfflineBufferInfos layoutOf(AHardwareBuffer* image) {
+    const PlaneLock lock(image, kLockReadWrite);
+    const VynBufferPlanes& in = lock.planes;
+    return {in.format, in.width, in.height, in.planes[0].rowStride, in.planes[0].scanline, 0, 0, 0, 0, 0};
+}
+
 // What of the frames is read: the raw size that the camera tells, where it lies in them.
 void chooseInputSize(const HwRequest& request, bool useInputSize, OfflineBufferInfos& infos) {
     const auto size = readPair(request.metadata, vendorTags(request.data.pVendorTAG), "com.qti.chi.rawcbinfo.RawSize");
@@ -134,6 +140,37 @@ int merge(HwRequest& request, const std::vector<AHardwareBuffer*>& inputs, AHard
     return result;
 }
 
+// Where the hardware writes, and where the merged frame goes then: into an image of its own, or that of its slot.
+struct Outputs {
+    BufferRef result, separate;
+
+    AHardwareBuffer* target(AHardwareBuffer* ofSlot) const { return separate ? separate.get() : ofSlot; }
+};
+
+// False without room.
+bool prepareOutputs(const PictralData& data, int slot, bool isTenBit, OfflineBufferInfos& infos, Outputs& outputs) {
+    const uint32_t format = isTenBit ? kVendorP010 : kNv12;
+    const VynBufferDesc present = inputDesc(data, slot);
+    infos.outFormat = format;
+    if (infos.inFormat == format && !isResized(infos) && present.format == format && present.width == infos.outWidth &&
+        present.height == infos.outHeight) {
+        infos.outStride = infos.inStride;
+        infos.outScanline = infos.inScanline;
+    } else {
+        outputs.separate = allocate(infos.outWidth, infos.outHeight, format, "MFNROut");
+        const PlaneLock lock(outputs.separate.get(), kLockReadWrite);
+        if (!lock) return false;
+        const uint32_t stride = isTenBit ? 0 : QcomHardJpegHelper::getInstance().mBokehB2yStride;
+        infos.outStride = stride ? roundUp(infos.outWidth, stride) : lock.planes.planes[0].rowStride;
+        infos.outScanline = alignedRows(infos.outHeight, format);
+    }
+    VYN_LOGI(HW_JPEG, "in: %u, %u x %u, %u x %u, out: %u, %u x %u, %u x %u", infos.inFormat, infos.inWidth,
+             infos.inHeight, infos.inStride, infos.inScanline, infos.outFormat, infos.outWidth, infos.outHeight,
+             infos.outStride, infos.outScanline);
+    outputs.result = allocate(infos.outWidth + kMargin, infos.outHeight + kMargin, format, "MFNROutHw");
+    return outputs.result != nullptr;
+}
+
 // The result lies in a larger buffer as in one of its own size.
 bool copyResult(AHardwareBuffer* result, const OfflineBufferInfos& infos, AHardwareBuffer* image) {
     const PlaneLock from(result, kLockReadWrite), to(image, kLockReadWrite);
@@ -144,6 +181,11 @@ bool copyResult(AHardwareBuffer* result, const OfflineBufferInfos& infos, AHardw
         jov::copyRect(from.planes.planes[0].data + size_t{p} * infos.outScanline * infos.outStride, plane.data,
                       std::min(infos.outStride, plane.rowStride), static_cast<int>(std::min(rows, plane.scanline)),
                       infos.outStride, plane.rowStride);
+    }
+    if (isDumped("persist.camera.mfnr.dump")) {
+        const auto id = static_cast<int>(QcomHardJpegHelper::getInstance().mMfnrLastReqId);
+        dumpBuffer(result, "mfnr.haloutput", id, id);
+        dumpBuffer(image, "mfnr.output", id, id);
     }
     return true;
 }
@@ -157,45 +199,14 @@ int hwMFNRDoProcess(PictralData* data, int first, int metadataSlot, int frames, 
     if (inputs.empty() || !metadata || output < 0 || output >= kMaxInputFrames) return -1;
     HwRequest request(*data, metadata);
 
-    const QcomHardJpegHelper& helper = QcomHardJpegHelper::getInstance();
+    OfflineBufferInfos infos = layoutOf(inputs[0]);
     const bool isTenBit = isTenBitWanted(data);
-    const uint32_t outFormat = isTenBit ? kVendorP010 : kNv12;
-    OfflineBufferInfos infos;
-    {
-        const PlaneLock lock(inputs[0], kLockReadWrite);
-        if (!lock) return -1;
-        const VynBufferPlanes& in = lock.planes;
-        infos = {in.format, in.width, in.height, in.planes[0].rowStride, in.planes[0].scanline};
-    }
     chooseOutputSize(*data, useInputSize, infos);
     chooseInputSize(request, useInputSize, infos);
     VYN_LOGI(HW_JPEG, "insize (%d,%d), outsize (%d,%d), outformat %d", infos.inWidth, infos.inHeight, infos.outWidth,
-             infos.outHeight, outFormat);
-
-    // The result goes into the slot's own image where that suits.
-    AHardwareBuffer*& image = data->vynInputBuff[output].imageBuffer;
-    const VynBufferDesc present = inputDesc(*data, output);
-    BufferRef separate;
-    if (infos.inFormat == outFormat && !isResized(infos) && present.format == outFormat &&
-        present.width == infos.outWidth && present.height == infos.outHeight) {
-        infos.outFormat = infos.inFormat;
-        infos.outStride = infos.inStride;
-        infos.outScanline = infos.inScanline;
-    } else {
-        separate = allocate(infos.outWidth, infos.outHeight, outFormat, "MFNROut");
-        const PlaneLock lock(separate.get(), kLockReadWrite);
-        if (!lock) return -1;
-        const uint32_t stride = isTenBit ? 0 : helper.mBokehB2yStride;
-        infos.outFormat = outFormat;
-        infos.outStride = stride ? roundUp(infos.outWidth, stride) : lock.planes.planes[0].rowStride;
-        infos.outScanline = alignedRows(infos.outHeight, outFormat);
-    }
-    VYN_LOGI(HW_JPEG, "in: %u, %u x %u, %u x %u, out: %u, %u x %u, %u x %u", infos.inFormat, infos.inWidth,
-             infos.inHeight, infos.inStride, infos.inScanline, infos.outFormat, infos.outWidth, infos.outHeight,
-             infos.outStride, infos.outScanline);
-    const BufferRef result = allocate(infos.outWidth + kMargin, infos.outHeight + kMargin, infos.outFormat, "");
-    if (!result) return -1;
-
+             infos.outHeight, isTenBit ? kVendorP010 : kNv12);
+    Outputs outputs;
+    if (!prepareOutputs(*data, output, isTenBit, infos, outputs)) return -1;
     if (hwClient(HW_MFNR).create(data) != 0) {
         VYN_LOGE(HW_JPEG, "Create hwMFNR Process fail !!");
         return -1;
@@ -206,20 +217,16 @@ int hwMFNRDoProcess(PictralData* data, int first, int metadataSlot, int frames, 
     {
         std::deque<HighSamples> samples;
         for (AHardwareBuffer* input : inputs) samples.emplace_back(input);
-        status = merge(request, inputs, result.get(), infos);
+        status = merge(request, inputs, outputs.result.get(), infos);
     }
     if (status != 0) return status;
 
     for (AHardwareBuffer* input : inputs) VYNBufferManager::getInstance().restoreBufferName(input);
-    AHardwareBuffer* const target = separate ? separate.get() : image;
-    if (!copyResult(result.get(), infos, target)) return -1;
-    if (isDumped("persist.camera.mfnr.dump")) {
-        const auto id = static_cast<int>(helper.mMfnrLastReqId);
-        dumpBuffer(result.get(), "mfnr.haloutput", id, id);
-        dumpBuffer(target, "mfnr.output", id, id);
-    }
+    AHardwareBuffer*& image = data->vynInputBuff[output].imageBuffer;
+    AHardwareBuffer* const target = outputs.target(image);
+    if (!copyResult(outputs.result.get(), infos, target)) return -1;
     alignSamples(target, false);
-    if (separate) VYN_BUFFER_RELEASE(std::exchange(image, separate.release()));
+    if (outputs.separate) VYN_BUFFER_RELEASE(std::exchange(image, outputs.separate.release()));
     return 0;
 }
 

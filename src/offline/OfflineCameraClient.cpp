@@ -9,6 +9,9 @@
 #include <system/graphics.h>
 #include <vndk/hardware_buffer.h>
 
+#include <algorithm>
+#include <iterator>
+
 namespace vendor::qti::hardware::camera::offlinecamera::implementation {
 
 using aidl::android::hardware::camera::device::Stream;
@@ -35,27 +38,18 @@ std::pair<std::shared_ptr<OfflineCameraClient::Service>, uint32_t> connected() {
     return {connection().service, connection().number};
 }
 
+constexpr struct {
+    ClientOpMode mode;
+    const char* suffix;
+} kNames[] = {
+    {OFFLINEBAYER2YUV, "_B2Y"}, {OFFLINEYUV2JPEG, "_Y2J"}, {OFFLINEYUV2YUV, "_Y2Y"},  {OFFLINEHWMF, "_MMF"},
+    {OFFLINEQLL, "_QLL"},       {OFFLINERAW2RAW, "_R2R"},  {OFFLINERAW2JPEG, "_R2J"}, {OFFLINEBAYER2YUVHDR, "_B2YHDR"},
+};
+
 std::string clientName(ClientOpMode mode, bool isQuickJpeg) {
-    const std::string name = "vynClient";
-    switch (mode) {
-        case OFFLINEBAYER2YUV:
-            return name + (isQuickJpeg ? "_QuickJpeg" : "_B2Y");
-        case OFFLINEYUV2JPEG:
-            return name + "_Y2J";
-        case OFFLINEYUV2YUV:
-            return name + "_Y2Y";
-        case OFFLINEHWMF:
-            return name + "_MMF";
-        case OFFLINEQLL:
-            return name + "_QLL";
-        case OFFLINERAW2RAW:
-            return name + "_R2R";
-        case OFFLINERAW2JPEG:
-            return name + "_R2J";
-        case OFFLINEBAYER2YUVHDR:
-            return name + "_B2YHDR";
-    }
-    return name;
+    const auto found =
+        std::find_if(std::begin(kNames), std::end(kNames), [mode](const auto& name) { return name.mode == mode; });
+    return std::string("vynClient") + (isQuickJpeg ? "_QuickJpeg" : found == std::end(kNames) ? "" : found->suffix);
 }
 
 int quarterTurns(int degrees) { return degrees == 90 || degrees == 180 || degrees == 270 ? degrees / 90 : 0; }
@@ -75,8 +69,11 @@ std::shared_ptr<OfflineCameraClient::Service> OfflineCameraClient::service() { r
 
 bool OfflineCameraClient::isConnected() const { return !g_serviceDied && m_openedIn == connected().second; }
 
-OfflineCameraClient::OfflineCameraClient(ClientOpMode mode, bool isQuickJpeg)
-    : m_clientId(isQuickJpeg ? kQuickJpegId : mode), m_clientName(clientName(mode, isQuickJpeg)), m_opMode(mode) {
+OfflineCameraClient::OfflineCameraClient(ClientOpMode mode, bool isQuickJpeg, ResultCallback callback)
+    : m_clientId(isQuickJpeg ? kQuickJpegId : mode),
+      m_clientName(clientName(mode, isQuickJpeg)),
+      m_opMode(mode),
+      m_resultCallback(callback) {
     if (!service()) VYN_LOGE(HW_JPEG, "getService is NULL for offlinecameraservice");
     if (!android::VYNGrallocUtils::getInstance().hasMapper()) VYN_LOGE(HW_JPEG, "getService is NULL for IMapper");
     VYN_LOGI(HW_JPEG, "[AIDL] OfflineCameraClient constructor called, opMode: %d, client %s", m_opMode, name());

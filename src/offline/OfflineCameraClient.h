@@ -55,7 +55,7 @@ public:
     // Takes over a result that nobody waited for, on a thread of the service and without a lock.
     using ResultCallback = void (*)(void** dstAddr, void* context, int value0, int value1, int frameNumber);
 
-    OfflineCameraClient(ClientOpMode mode, bool isQuickJpeg);
+    OfflineCameraClient(ClientOpMode mode, bool isQuickJpeg, ResultCallback callback = nullptr);
     ~OfflineCameraClient();
     OfflineCameraClient(const OfflineCameraClient&) = delete;
     OfflineCameraClient& operator=(const OfflineCameraClient&) = delete;
@@ -88,7 +88,6 @@ public:
     int processOfflineRequestSeparatelyAidl();  // a call for each
     // Without wait the result goes to the callback, and until then the client owns `context`, the output buffer.
     int processOfflineRequest(bool wait, void** dstAddr, void* context, int value0, int value1);
-    void setCallback(ResultCallback callback) { m_resultCallback = callback; }  // before the first request
     uint64_t getReqId() const { return m_reqId; }
 
     // ---- waits, for everything that was sent, 20 seconds at most; 2 while the service doesn't answer anybody. -1 when
@@ -149,6 +148,7 @@ private:
     const int32_t m_clientId;
     const std::string m_clientName;
     const ClientOpMode m_opMode;
+    const ResultCallback m_resultCallback;
     std::shared_ptr<OfflineCameraCallBacks> m_callback;      // of the session; each has one of its own
     std::shared_ptr<OfflineCameraCallBacks> m_registration;  // null while the client is not registered
     uint32_t m_registeredIn = 0, m_openedIn = 0;             // numbers of connections
@@ -157,7 +157,6 @@ private:
     ConfigureInfo m_configureInfo;  // all zero: not configured
     std::vector<PreparedRequest> m_requests;
     uint64_t m_reqId = 1;
-    ResultCallback m_resultCallback = nullptr;
 
     std::mutex m_lock;  // over the sent requests; held while one is sent, never over pixels
     std::condition_variable m_resultCond;

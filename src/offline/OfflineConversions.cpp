@@ -8,6 +8,7 @@
 #include <aidlcommonsupport/NativeHandle.h>
 #include <system/camera_metadata.h>
 
+#include <iterator>
 #include <string>
 
 namespace vendor::qti::hardware::camera::offlinecamera::implementation {
@@ -31,24 +32,15 @@ constexpr ResultTag kCameraTags[] = {
     {ANDROID_STATISTICS_LENS_SHADING_MAP, nullptr, "ANDROID_STATISTICS_LENS_SHADING_MAP"},
 };
 
-const char* statusText(Status status) {
-    switch (status) {
-        case Status::ILLEGAL_ARGUMENT:
-            return "ILLEGAL_ARGUMENT";
-        case Status::CAMERA_IN_USE:
-            return "CAMERA_IN_USE";
-        case Status::MAX_CAMERAS_IN_USE:
-            return "MAX_CAMERAS_IN_USE";
-        case Status::OPERATION_NOT_SUPPORTED:
-            return "OPERATION_NOT_SUPPORTED";
-        case Status::CAMERA_DISCONNECTED:
-            return "CAMERA_DISCONNECTED";
-        case Status::INTERNAL_ERROR:
-            return "INTERNAL_ERROR";
-        default:
-            return nullptr;
-    }
-}
+constexpr const char* kStatusTexts[] = {
+    "OK",
+    "ILLEGAL_ARGUMENT",
+    "CAMERA_IN_USE",
+    "MAX_CAMERAS_IN_USE",
+    "OPERATION_NOT_SUPPORTED",
+    "CAMERA_DISCONNECTED",
+    "INTERNAL_ERROR",
+};
 
 }  // namespace
 
@@ -119,8 +111,9 @@ NativeHandle convertToAidl(const native_handle* handle, bool duplicate) {
 ndk::ScopedAStatus convertToScopedAStatus(Status status) {
     if (status == Status::OK) return ndk::ScopedAStatus::ok();
     const auto code = static_cast<int32_t>(status);
-    const char* const text = statusText(status);
-    return ndk::ScopedAStatus::fromServiceSpecificErrorWithMessage(code, text ? text : std::to_string(code).c_str());
+    const bool isKnown = code > 0 && code < static_cast<int32_t>(std::size(kStatusTexts));
+    return ndk::ScopedAStatus::fromServiceSpecificErrorWithMessage(
+        code, isKnown ? kStatusTexts[code] : std::to_string(code).c_str());
 }
 
 }  // namespace vendor::qti::hardware::camera::offlinecamera::implementation

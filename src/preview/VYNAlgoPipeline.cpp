@@ -80,6 +80,7 @@ int VYNAlgoPipeline::init(const VYNComponent& component, AlgoPreviewProcessData*
         m_lastFrameIndex = -1;
     }
     if (!item) return -1;
+    m_initParameters = item->pInitParameters;
     readSettings(item);
     if (m_name == "pipeline_default") return 0;
     createNodes(item);
@@ -130,7 +131,7 @@ void VYNAlgoPipeline::createNodes(AlgoPreviewProcessData* item) {
                  names.size(), m_nodeCount.load());
         if (node && node->isRunning()) continue;
         m_nodeMissing = true;
-        countInitialised(item);
+        ++m_nodeInitDone;
     }
     VYN_LOGI(ALGO_PIPELINE, "[%s] init node length: %zu", m_name.c_str(), m_nodes.size());
 }
@@ -161,17 +162,20 @@ void VYNAlgoPipeline::notifyNodeInitFinish(AlgoPreviewProcessData* item, const s
     }
     VYN_LOGI(ALGO_PIPELINE, "[%s]'s [%s] init Done! m_nodeCount: %u, m_nodeInitDone: %u", m_name.c_str(), name.c_str(),
              m_nodeCount.load(), m_nodeInitDone.load());
-    countInitialised(item);
+    countReady();
 }
 
-void VYNAlgoPipeline::countInitialised(const AlgoPreviewProcessData* item) {
-    if (++m_nodeInitDone != m_nodeCount) return;
+void VYNAlgoPipeline::start() { countReady(); }
+
+// The nodes and the owner, whoever is last.
+void VYNAlgoPipeline::countReady() {
+    if (++m_nodeInitDone != m_nodeCount + 1) return;
     if (m_name != "pipeline_video" && !m_nodeMissing) {
         m_enabled = true;
         VYN_LOGI(ALGO_PIPELINE, "enable [%s]", m_name.c_str());
     }
     if (m_notify)
-        m_notify(kPipelineReady, {{"pipeline_name", m_name}, {"init_parameters", addressText(item->pInitParameters)}});
+        m_notify(kPipelineReady, {{"pipeline_name", m_name}, {"init_parameters", addressText(m_initParameters)}});
 }
 
 void VYNAlgoPipeline::setCopyDestInfo(VYNAlgoPipeline* destination, const std::string& nodeName) {

@@ -7,6 +7,8 @@
 #include "base/VYNErrorCode.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
+#include "client/ClientState.h"
+#include "manager/VYNCaptureManager.h"
 #include "preview/PreviewFrames.h"
 
 #include <pictral/PictralApi.h>
@@ -17,6 +19,7 @@
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
+#include <shared_mutex>
 #include <utility>
 
 namespace android {
@@ -217,14 +220,19 @@ void VYNAlgoPipeline::recycle(const AlgoPreviewProcessData* item, int message, c
 // ---- a capture out of the preview stream
 
 void VYNAlgoPipeline::sendToSnapshot(const AlgoPreviewProcessData* item) {
-    if (item->halInputImages.empty()) return;
+    const std::shared_lock use(g_managerUse);
+    // A manager that gets frames one by one would take this for the request of the capture that the client has open.
+    if (!g_manager || dynamic_cast<VYNCaptureManager*>(g_manager) || item->halInputImages.empty()) {
+        VYN_LOGI(ALGO_PIPELINE, "frame %d does not become a capture", item->frameIndex);
+        return;
+    }
     const image_info_t& source = item->halInputImages.front();
     const image_info_t& sent = item->inputImages.empty() ? source : item->inputImages.front();
     BufferRef picture(static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(source.imageBuffer, nullptr, false)));
     if (!picture) {
-        constexpr int kFrameworkError = 10000, kNoFrames = 3;
+        constexpr int kNoFrames = 3;
         VYN_LOGE(ALGO_PIPELINE, "no buffer for the picture of frame %d", item->frameIndex);
-        VYNErrorCode::setErrorCode(ERROR_MAP_FRAMEWORK, kFrameworkError, kNoFrames, true);
+        VYNErrorCode::setErrorCode(ERROR_MAP_FRAMEWORK, kFrameworkErrorKey, kNoFrames, true);
         return;
     }
     MetaRef logical(VYNMetadata::copyMetadata(sent.logicMetadata)),

@@ -240,6 +240,9 @@ void VYNPreviewManager::applyInit(AlgoPreviewProcessData* item) {
         const std::lock_guard lock(m_lock);
         m_currentConfig = config;
     }
+    for (VYNAlgoPipeline* pipeline : config->m_algoPipelines)
+        if (pipeline) pipeline->start();
+    if (!config->m_algoPipelines[PREVIEW_PIPELINE_PREVIEW]) notifyInitFinish(item->pInitParameters);
     VYNBufferManager::getInstance().clearBufferNameMap();
     VYN_DELETE(item);
 }

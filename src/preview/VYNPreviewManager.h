@@ -79,6 +79,8 @@ private:
     // has metadata. The record is the frame's.
     void packPreviewResult(callback_data_t& result, AlgoPreviewProcessData* item);
     void previewDecision(callback_data_t& result, AlgoPreviewProcessData* item);
+    bool needsDecision(const camera_metadata* metadata, const AlgoPreviewProcessData& item);
+    void decide(const callback_data_t& result, const camera_metadata* metadata, AlgoPreviewProcessData& item);
     void printMemTrace(AlgoPreviewProcessData* item);
 
     // ---- worker

@@ -198,7 +198,6 @@ void VYNPreviewManager::doInit(ModeConfig* config, InitParamters* saved) {
         begin(config->m_algoPipelines[i], config->mComponent[i]);
     }
     connectPipelines(*config);
-    if (!config->mComponent[PREVIEW_PIPELINE_PREVIEW].enable) notifyInitFinish(saved);
 }
 
 // First nobody sends copies into another pipeline any more, then all come to their end.

@@ -85,8 +85,8 @@ void VYNPreviewManager::updateMetaInfoForInputData(Request& request) const {
     VynBufferDesc desc;
     camVynBufferDesc(buffer, &desc);
     auto* metadata = static_cast<camera_metadata*>(address);
-    if (metadata && get_camera_metadata_size(metadata) > desc.alloc) {
-        VYN_LOGE(LOGIC, "the metadata of buffer %p are larger than it", static_cast<void*>(buffer));
+    if (metadata && (get_camera_metadata_size(metadata) > desc.alloc || !VYNMetadata::isSound(metadata))) {
+        VYN_LOGE(LOGIC, "the metadata in buffer %p are damaged", static_cast<void*>(buffer));
         metadata = nullptr;
     }
 

@@ -38,6 +38,11 @@ int64_t MemMap::sum() const {
     return total;
 }
 
+bool MemMap::hasOther(int64_t jobId) const {
+    const std::lock_guard lock(mMutex);
+    return mBytes.size() > mBytes.count(jobId);
+}
+
 void MemMap::show() const {
     const std::lock_guard lock(mMutex);
     if (mBytes.empty()) VYN_LOGI(LOGIC, "Map  N/A");

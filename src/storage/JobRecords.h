@@ -125,6 +125,9 @@ enum DeferDataSource : int32_t {
     DEFER_DATA_NONE = 3
 };
 
+constexpr int kStorePriority = 2;                 // of all disk work in its pool: the lowest
+constexpr uint64_t kLeastReportedSize = 1 << 20;  // bytes of a job whose times the client hears
+
 struct EnvData {
     int64_t availMemory = -1;  // bytes; -1: not reported
     uint32_t ioLevel = ~0u;    // pressure on the disk; all bits: not reported
@@ -148,6 +151,7 @@ public:
     void erase(int64_t jobId);
     int64_t fetch(int64_t jobId);  // and forgets it; 0 when unknown
     int64_t sum() const;
+    bool hasOther(int64_t jobId) const;  // than this one
     void show() const;
 
 private:

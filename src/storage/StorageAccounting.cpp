@@ -21,8 +21,6 @@
 namespace android {
 namespace {
 
-constexpr int kLowestPriority = 2;
-
 template <class Files, class Name>
 uint64_t sumOfFiles(const JobInfo& job, const std::string& root, const Files& files, Name&& nameOf) {
     const std::string directory = VYNFileStorage::findJobDirectory(job, root);
@@ -208,7 +206,7 @@ bool VYNFileStorage::pushToWritePool(std::vector<CacheItem>& items, int64_t jobI
     left->memMap = &memMap;
     left->hashes = getHashList(taken);
     left->job = job;
-    for (const CacheItem& item : taken) pool.postJob(kLowestPriority, writeOneTask, item, callback, left, &env, root);
+    for (const CacheItem& item : taken) pool.postJob(kStorePriority, writeOneTask, item, callback, left, &env, root);
     return true;
 }
 

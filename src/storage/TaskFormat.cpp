@@ -20,9 +20,8 @@
 namespace android {
 namespace {
 
-constexpr size_t kPiece = 1 << 20;         // collected before it is written
-constexpr size_t kLargestWrite = 4 << 20;  // then the disk is told to begin
-constexpr uint32_t kLeastPair = 8;         // two lengths
+constexpr size_t kCachedPiece = 1 << 20, kDirectPiece = 4 << 20;  // written at once
+constexpr uint32_t kLeastPair = 8;                                // two lengths
 constexpr size_t kImageInfoSize = 32;
 const char* const kBitmapKey = "waterwarkbmpobj";
 const char* const kElementsKey = "watermark_elements";
@@ -166,28 +165,34 @@ void TaskSink::putDepthMap(const depth_map_data& depth) {
     putList(depth.reserveValue);
 }
 
-FileSink::FileSink(int fd, bool direct)
+FileSink::FileSink(int fd, bool direct, uint64_t length)
     : mFd(fd),
       mDirect(direct),
-      mPiece(static_cast<uint8_t*>(VYNMemTrace::Native::posix_memalign(pageSize(), kPiece, __FILE_NAME__, __LINE__))),
+      mCapacity(direct ? kDirectPiece : kCachedPiece),
+      mPiece(
+          static_cast<uint8_t*>(VYNMemTrace::Native::posix_memalign(pageSize(), mCapacity, __FILE_NAME__, __LINE__))),
       mGood(mPiece != nullptr) {
     if (!mPiece) VYN_LOGE(LOGIC, "VYN_MEM_MALLOC fail");
+    // The disk then writes in one go, and a full one is known before the work.
+    const uint64_t page = pageSize();
+    if (direct && fallocate(fd, 0, 0, static_cast<off_t>((length + page - 1) / page * page)) != 0)
+        mGood = mGood && errno != ENOSPC && errno != EFBIG;
 }
 
 void FileSink::write(const void* data, size_t size) {
     const auto* rest = static_cast<const uint8_t*>(data);
     while (size > 0 && mGood) {
-        if (!mDirect && size >= kPiece) {
+        if (!mDirect && size >= mCapacity) {
             flush();
             send(rest, size);
             return;
         }
-        const size_t part = std::min(size, kPiece - mUsed);
+        const size_t part = std::min(size, mCapacity - mUsed);
         memcpy(mPiece.get() + mUsed, rest, part);
         mUsed += part;
         rest += part;
         size -= part;
-        if (mUsed == kPiece) flush();
+        if (mUsed == mCapacity) flush();
     }
 }
 
@@ -199,7 +204,7 @@ void FileSink::flush() {
 void FileSink::send(const void* data, size_t size) {
     const auto* rest = static_cast<const uint8_t*>(data);
     while (size > 0 && mGood) {
-        const size_t part = std::min(size, kLargestWrite);
+        const size_t part = std::min(size, mCapacity);
         mGood = writeAll(mFd, rest, part);
         // Otherwise all of it would wait for the sync at the end.
         if (!mDirect) sync_file_range(mFd, mSent, part, SYNC_FILE_RANGE_WRITE);
@@ -218,6 +223,26 @@ bool FileSink::finish() {
     write(kTailMark, sizeof(kTailMark));
     flush();
     return mGood;
+}
+
+const char* writeWholeFile(const std::string& path, int flags, const std::function<bool(int fd)>& write) {
+    const std::string temporary = path + ".tmp";
+    const int fd = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | flags, 0644);
+    if (fd < 0) return "open";
+    const char* failure = write(fd) && fdatasync(fd) == 0 ? nullptr : "write";
+    int error = errno;
+    if (close(fd) != 0 && !failure) {
+        failure = "close";
+        error = errno;
+    }
+    if (!failure) {
+        if (rename(temporary.c_str(), path.c_str()) == 0) return nullptr;
+        failure = "rename";
+        error = errno;
+    }
+    unlink(temporary.c_str());
+    errno = error;
+    return failure;
 }
 
 void TaskEncoder::add(TaskDataType type, Encode encode) {

@@ -25,6 +25,7 @@
 namespace android {
 
 inline constexpr uint8_t kHeadMark[2] = {0xFF, 0xD8}, kTailMark[2] = {0xFF, 0xD9};
+constexpr uint32_t kStoredRaw12 = 38;  // the format of raw pixels packed to 12 bits
 constexpr uint64_t kDataStart = sizeof(kHeadMark) + sizeof(GroupHead);
 
 // The version that each type of data has; 0 for a type without one.
@@ -63,8 +64,8 @@ public:
 // A file, written in large pieces whose way to the disk starts at once. Small writes are collected.
 class FileSink : public TaskSink {
 public:
-    // direct: the file was opened with O_DIRECT and gets a length in whole pages.
-    FileSink(int fd, bool direct);
+    // direct: the file was opened with O_DIRECT and gets a length in whole pages, at least `length`.
+    FileSink(int fd, bool direct, uint64_t length);
     void write(const void* data, size_t size) override;
     bool finish();  // the last bytes; false when any of all bytes could not be written
 
@@ -74,11 +75,16 @@ private:
 
     const int mFd;
     const bool mDirect;
+    const size_t mCapacity;                             // of the piece
     const std::unique_ptr<uint8_t, NativeFree> mPiece;  // null: nothing can be written
-    size_t mUsed = 0;                                   // of the piece
+    size_t mUsed = 0;
     uint64_t mSent = 0;
     bool mGood;
 };
+
+// Writes a file that has its final name only when its bytes are on the disk; until then it stands under its name and
+// ".tmp", of which nothing is left after a failure. Gives what failed, with errno set, or null.
+const char* writeWholeFile(const std::string& path, int flags, const std::function<bool(int fd)>& write);
 
 // The table and the data of one task.
 class TaskEncoder {

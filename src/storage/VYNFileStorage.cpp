@@ -13,10 +13,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <charconv>
 #include <cstring>
 #include <functional>
 #include <memory>
-#include <regex>
+#include <string_view>
 #include <tuple>
 #include <utility>
 
@@ -54,13 +55,27 @@ std::vector<std::string> listEntries(const char* directory, unsigned char kind) 
     return names;
 }
 
-// Reads the groups of a name that matches as a whole; false when one doesn't fit its field.
-template <class... Fields>
-bool matchName(const std::string& name, const std::regex& pattern, Fields&... fields) {
-    std::smatch groups;
-    if (!std::regex_match(name, groups, pattern) || groups.size() != sizeof...(fields) + 1) return false;
-    size_t i = 0;
-    return (readNumber(groups[++i].str(), fields) && ...);
+// Takes a word and the number behind it from a name; false when they don't stand there or the number doesn't fit.
+template <class T>
+bool takeNumber(std::string_view& name, std::string_view word, T& number) {
+    if (!name.starts_with(word)) return false;
+    name.remove_prefix(word.size());
+    const auto [end, error] = std::from_chars(name.data(), name.data() + name.size(), number);
+    name.remove_prefix(end - name.data());
+    return error == std::errc();
+}
+
+bool readJob(std::string_view name, JobInfo& job) {
+    return takeNumber(name, "job_", job.jobType) && takeNumber(name, "_", job.groupId) &&
+           takeNumber(name, "_", job.jobId) && name.empty();
+}
+
+bool readOldJob(std::string_view name, JobInfo& job) { return takeNumber(name, "job", job.jobId) && name.empty(); }
+
+bool readTask(std::string_view name, Task& task) {
+    return takeNumber(name, "type", task.type) && takeNumber(name, "_role", task.role) &&
+           takeNumber(name, "_queueTiming", task.queueTiming) && takeNumber(name, "_frameIndex", task.frameIndex) &&
+           takeNumber(name, "_cnt", task.cnt) && name.empty();
 }
 
 std::string finalName(const std::string& name) { return name.substr(0, name.size() - strlen(kUnfinished)); }
@@ -178,36 +193,23 @@ std::vector<std::string> VYNFileStorage::getStartFilename(const char* directory,
 }
 
 std::vector<JobInfo> VYNFileStorage::filterJobV1(const std::vector<std::string>& names) {
-    static const std::regex whole("job_(-?[0-9]+)_(-?[0-9]+)_(-?[0-9]+)");
     std::vector<JobInfo> jobs;
-    for (const std::string& name : names) {
-        JobInfo job;
-        job.valid = true;
-        if (matchName(name, whole, job.jobType, job.groupId, job.jobId)) jobs.push_back(job);
-    }
+    for (const std::string& name : names)
+        if (JobInfo job{.valid = true}; readJob(name, job)) jobs.push_back(job);
     sortById(jobs);
     return jobs;
 }
 
 void VYNFileStorage::filterJob(const std::vector<std::string>& names, std::vector<JobInfo>& jobs) {
-    static const std::regex whole("job(-?[0-9]+)");
-    for (const std::string& name : names) {
-        JobInfo job;
-        job.valid = true;
-        if (matchName(name, whole, job.jobId)) jobs.push_back(job);
-    }
+    for (const std::string& name : names)
+        if (JobInfo job{.valid = true}; readOldJob(name, job)) jobs.push_back(job);
     sortById(jobs);
 }
 
 std::vector<Task> VYNFileStorage::filterTask(const std::vector<std::string>& names) {
-    static const std::regex whole(
-        "type(-?[0-9]+)_role(-?[0-9]+)_queueTiming(-?[0-9]+)_frameIndex(-?[0-9]+)_cnt([0-9]+)");
     std::vector<Task> tasks;
-    for (const std::string& name : names) {
-        Task task;
-        if (matchName(name, whole, task.type, task.role, task.queueTiming, task.frameIndex, task.cnt))
-            tasks.push_back(task);
-    }
+    for (const std::string& name : names)
+        if (Task task; readTask(name, task)) tasks.push_back(task);
     return tasks;
 }
 

@@ -22,8 +22,6 @@
 namespace android {
 namespace {
 
-constexpr uint32_t kStoredRaw12 = 38;
-
 // What the planes of an image take, each behind the rows of those before it.
 uint64_t bytesOfPlanes(const ImageHead& head) {
     uint64_t total = 0;

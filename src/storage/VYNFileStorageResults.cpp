@@ -9,9 +9,6 @@
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNPreProcessorResult.h>
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -31,29 +28,17 @@ void removeResult(const std::string& path) {
     if (remove(path.c_str()) != 0) VYN_LOGE(PRE_PROC, "[ io ] remove failed %s %s", path.c_str(), strerror(errno));
 }
 
-bool writeBody(int fd, const VYNPreProcessorResult& result) {
-    VYNSerializeUtils::clearError();
-    VYNSerializeUtils::serWrite(fd, kHeadMark, sizeof(kHeadMark));
-    result.serializeWrite(fd);
-    VYNSerializeUtils::serWrite(fd, kTailMark, sizeof(kTailMark));
-    return !VYNSerializeUtils::hasError() && fdatasync(fd) == 0;
-}
-
 bool writeResult(const VYNPreProcessorResult& result, const std::string& path) {
-    const std::string temporary = path + ".tmp";
-    const int fd = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
-    if (fd < 0) {
-        VYN_LOGE(PRE_PROC, "[ io ] open %s failed errno=%d %s", temporary.c_str(), errno, strerror(errno));
-        return false;
-    }
-    bool isWritten = writeBody(fd, result);
-    isWritten = close(fd) == 0 && isWritten;
-    if (isWritten && rename(temporary.c_str(), path.c_str()) != 0) {
-        VYN_LOGE(PRE_PROC, "[ io ] rename %s failed errno=%d %s", temporary.c_str(), errno, strerror(errno));
-        isWritten = false;
-    }
-    if (!isWritten) unlink(temporary.c_str());
-    return isWritten;
+    const char* failure = writeWholeFile(path, 0, [&](int fd) {
+        VYNSerializeUtils::clearError();
+        VYNSerializeUtils::serWrite(fd, kHeadMark, sizeof(kHeadMark));
+        result.serializeWrite(fd);
+        VYNSerializeUtils::serWrite(fd, kTailMark, sizeof(kTailMark));
+        return !VYNSerializeUtils::hasError();
+    });
+    if (!failure) return true;
+    VYN_LOGE(PRE_PROC, "[ io ] %s %s.tmp failed errno=%d %s", failure, path.c_str(), errno, strerror(errno));
+    return false;
 }
 
 }  // namespace

@@ -21,18 +21,13 @@
 
 #include <fcntl.h>
 #include <sys/resource.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
 #include <memory>
-#include <utility>
 
 namespace android {
 namespace {
-
-constexpr uint32_t kStoredRaw12 = 38;
-constexpr uint64_t kLeastReportedSize = 1 << 20;
 
 // Other work may go before writing.
 class WriterPriority {
@@ -140,28 +135,15 @@ void encode(TaskEncoder& encoder, const CacheItem& item, const StoredImage* imag
     }
 }
 
-// The file has its final name only when its bytes are on the disk.
 bool writeFile(const TaskEncoder& encoder, const std::string& path, bool direct) {
-    const std::string temporary = path + ".tmp";
-    const int fd = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | (direct ? O_DIRECT : 0), 0644);
-    if (fd < 0) {
-        VYN_LOGE(LOGIC, "open %s failed errno=%d %s", temporary.c_str(), errno, strerror(errno));
-        return false;
-    }
-    // Room first: the disk then writes in one go, and a full one is known before the work.
-    if (direct) fallocate(fd, FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(encoder.size()));
-    FileSink sink(fd, direct);
-    encoder.write(sink);
-    bool isWritten = sink.finish() && fdatasync(fd) == 0;
-    if (!isWritten) VYN_LOGE(LOGIC, "write %s failed errno=%d %s", temporary.c_str(), errno, strerror(errno));
-    isWritten = close(fd) == 0 && isWritten;
-    if (isWritten && rename(temporary.c_str(), path.c_str()) != 0) {
-        VYN_LOGE(LOGIC, "rename %s failed errno=%d %s", temporary.c_str(), errno, strerror(errno));
-        isWritten = false;
-    }
-    if (!isWritten) unlink(temporary.c_str());
-    if (direct) VYN_LOGI(LOGIC, "dio write %s finished writeRet=%d", path.c_str(), isWritten);
-    return isWritten;
+    const char* failure = writeWholeFile(path, direct ? O_DIRECT : 0, [&](int fd) {
+        FileSink sink(fd, direct, encoder.size());
+        encoder.write(sink);
+        return sink.finish();
+    });
+    if (failure) VYN_LOGE(LOGIC, "%s %s.tmp failed errno=%d %s", failure, path.c_str(), errno, strerror(errno));
+    if (direct) VYN_LOGI(LOGIC, "dio write %s finished writeRet=%d", path.c_str(), !failure);
+    return !failure;
 }
 
 bool storeItem(const CacheItem& item, const JobInfo& job, const std::string& root, bool direct) {

@@ -17,7 +17,6 @@ namespace android {
 namespace {
 
 constexpr int64_t kMemoryForTwoJobs = 14'000'000'000;
-constexpr int kPriority = 2;
 
 int32_t readProperty(const char* name, int32_t def) { return parseNumber<int32_t>(vynGetProp(name), def); }
 
@@ -142,14 +141,6 @@ void VYNIOController::forcewriteJob(bool wait) {
 
 void VYNIOController::startCapture() { mRequests.push(std::make_unique<Request>(STARTCAPTURE)); }
 
-bool VYNIOController::hasCache() const {
-    for (const Table* table : {&mCacheTable, &mLockTable}) {
-        const std::lock_guard lock(table->mutex);
-        if (!table->items.empty()) return true;
-    }
-    return false;
-}
-
 void VYNIOController::ioRoutine() {
     pthread_setname_np(pthread_self(), "IORoutine");
     for (;;) {
@@ -267,11 +258,11 @@ void VYNIOController::dropJob(Table& table, int64_t jobId) {
 
 void VYNIOController::asyncSavePreProcessResult(VYNPreProcessorResult* result, const JobInfo& job,
                                                 VYNFileStorage::ResultFunction done) {
-    mResultWritePool.postJob(kPriority, VYNFileStorage::writePreResToFile, result, job, mRoot, std::move(done));
+    mResultWritePool.postJob(kStorePriority, VYNFileStorage::writePreResToFile, result, job, mRoot, std::move(done));
 }
 
 void VYNIOController::asyncLoadPreProcessResult(const JobInfo& job, VYNFileStorage::ResultFunction done) {
-    mResultReadPool.postJob(kPriority, VYNFileStorage::readPreResFromFile, job, mRoot, std::move(done));
+    mResultReadPool.postJob(kStorePriority, VYNFileStorage::readPreResFromFile, job, mRoot, std::move(done));
 }
 
 void VYNIOController::syncLoadPreProcessResult(const JobInfo& job, VYNFileStorage::ResultFunction done) {

@@ -53,7 +53,8 @@ public:
 
     int64_t getMemSize() const { return mMemMap.sum(); }  // bytes of jobs in memory
     int32_t getHoldBuffers(int32_t hash) const { return mBufMap.get(hash); }
-    bool hasCache() const;  // a job is only in memory
+    // A job would go with the process: it waits in memory, or is still being written.
+    bool hasCache() const { return mMemMap.hasOther(mReadyJob); }
 
     // ---- results of the pre-processor. They never wait for task files. done comes from the pool's thread.
     enum PreProcIOType : int32_t { PRE_PROC_READ = 0, PRE_PROC_WRITE = 1 };
@@ -81,7 +82,7 @@ private:
     };
     // Jobs in memory. Only the request thread changes a table, but for the ready table, which the read pool fills.
     struct Table {
-        mutable std::mutex mutex;  // over items
+        std::mutex mutex;  // over items
         std::vector<CacheItem> items;
     };
 
@@ -124,9 +125,10 @@ private:
     std::once_flag mInitOnce;
 
     // Lock order: cache table, lock table. The ready table's mutex is held alone.
-    Table mCacheTable;  // saved, in the order of saving
-    Table mLockTable;   // at most one job, which stays in memory until it is fetched
-    Table mReadyTable;  // at most one job, read ahead
+    Table mCacheTable;                   // saved, in the order of saving
+    Table mLockTable;                    // at most one job, which stays in memory until it is fetched
+    Table mReadyTable;                   // at most one job, read ahead
+    std::atomic<int64_t> mReadyJob = 0;  // which one
     MemMap mMemMap;
     BufMap mBufMap;
     EnvParams mEnv;

@@ -11,12 +11,6 @@
 #include <utility>
 
 namespace android {
-namespace {
-
-constexpr int kPriority = 2;
-constexpr uint64_t kLeastReportedSize = 1 << 20;
-
-}  // namespace
 
 void VYNIOController::processFetchRequest(Request& request) {
     if (takeFromTable(mCacheTable, request, "CacheTable") || takeFromTable(mLockTable, request, "LockTable")) return;
@@ -82,7 +76,7 @@ std::shared_ptr<ReadLeft> VYNIOController::startReading(const JobInfo& job, cons
     left->count = tasks.size();
     left->jobId = job.jobId;
     for (const Task& task : tasks)
-        mReadPool.postJob(kPriority, VYNFileStorage::readOneTask, job, task, out, outLock, left, mCallback, onItem,
+        mReadPool.postJob(kStorePriority, VYNFileStorage::readOneTask, job, task, out, outLock, left, mCallback, onItem,
                           mRoot);
     return left;
 }
@@ -97,7 +91,7 @@ void VYNIOController::reportRead(const JobInfo& job, const std::vector<Task>& ta
 }
 
 void VYNIOController::processPreloadRequest(const JobInfo& job) {
-    const auto isIn = [&](const Table& table, const char* name) {
+    const auto isIn = [&](Table& table, const char* name) {
         const std::lock_guard lock(table.mutex);
         if (VYNFileStorage::getItemCountByJobId(table.items, job.jobId) == 0) return false;
         VYN_LOGI(LOGIC, "jobId(%lld) already in %s", (long long)job.jobId, name);
@@ -112,6 +106,7 @@ void VYNIOController::processPreloadRequest(const JobInfo& job) {
 
     if (!mReadyTable.items.empty()) dropJob(mReadyTable, mReadyTable.items.front().jobId);
     if (VYNFileStorage::getJobCount(mCacheTable.items) >= mCacheMaxCnt) writeAllJobs(mLockTable);
+    mReadyJob = job.jobId;
     mMemMap.insert(job.jobId, static_cast<int64_t>(VYNFileStorage::getOneJobMemSize(job, tasks, mRoot)));
     startReading(job, tasks, &mReadyTable.items, &mReadyTable.mutex, nullptr);
     reportRead(job, tasks);

@@ -56,7 +56,7 @@ KV CaptureClient::capture(int64_t identity, int frames, const KV& more) const {
     return params;
 }
 
-int CaptureClient::frame(const KV& params, int64_t frameId, int luma) {
+image_info_t CaptureClient::image(int64_t frameId, int luma) {
     constexpr uint32_t kNv21 = 17;
     const AHardwareBuffer_Desc desc{kWidth, kHeight, 1, kNv21, 0x33, 0, 0, 0};
     image_info_t image;
@@ -79,13 +79,19 @@ int CaptureClient::frame(const KV& params, int64_t frameId, int luma) {
     image.timestamp = frameId * 33'000'000;
     image.logicMetadata = camVynMetadataCopy(block);
     free_camera_metadata(block);
+    return image;
+}
 
+void CaptureClient::giveBack(const image_info_t& image) {
+    AHardwareBuffer_release(image.imageBuffer);
+    free(image.logicMetadata);
+}
+
+int CaptureClient::frame(const KV& params, int64_t frameId, int luma) {
+    const image_info_t image = CaptureClient::image(frameId, luma);
     KV answer;
     const int result = camVynAddFrameBuff({image}, params, {}, answer);
-    if (result != 0) {
-        AHardwareBuffer_release(image.imageBuffer);
-        free(image.logicMetadata);
-    }
+    if (result != 0) giveBack(image);
     return result;
 }
 
@@ -114,8 +120,14 @@ std::vector<CaptureClient::Result> CaptureClient::results(size_t count) {
 }
 
 void CaptureClient::onData(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
-    if (type != PICTURE && type != NO_PICTURE) return;
+    if (type != PICTURE && type != NO_PICTURE) {
+        if (!sClient->onMessage || results.empty() || results[0].params.empty()) return;
+        const auto* pairs = reinterpret_cast<std::vector<std::string>*>(atol(results[0].params[0].value.c_str()));
+        if (results[0].params[0].key == "cb_result_ptr" && pairs) sClient->onMessage(type, *pairs);
+        return;
+    }
     for (const callback_data_t& data : results) {
+        if (type == NO_PICTURE && data.timeStamp == 0 && sClient->storesCaptures) continue;  // only closes images
         Result result{type, data.timeStamp, {}, {}, -1};
         camVynSetResultInfo(data, type, result.info);
         if (data.image.imageBuffer) {

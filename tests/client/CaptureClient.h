@@ -43,6 +43,8 @@ protected:
     // The parameters of one capture, the same for its start, frames and request.
     KV capture(int64_t identity, int frames, const KV& more = {}) const;
     int start(const KV& params) { return camVynStartCapture(params); }
+    static image_info_t image(int64_t frameId, int luma = 100);
+    static void giveBack(const image_info_t& image);
     int frame(const KV& params, int64_t frameId, int luma = 100);  // gives back what the library refuses
     int request(const KV& params, int64_t frameId = 1);
     void take(int64_t identity, int frames, const KV& more = {});  // all of these
@@ -51,9 +53,12 @@ protected:
     Result result() { return results(1).at(0); }
 
     standin::Phone phone;
+    bool storesCaptures = false;  // then messages without an identity only close images
     std::string mode = "common";
     std::string algos = "vyn_algo_mfll,vyn_algo_lpnr";
     std::function<void(int64_t identity)> inCallback;  // runs inside the data callback of pictures
+    // Of the messages that carry texts, keys and values in turn.
+    std::function<void(int type, const std::vector<std::string>& pairs)> onMessage;
 
 private:
     static void onData(int type, const std::vector<callback_data_t>& results, void* context, const KV& params);

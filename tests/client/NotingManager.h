@@ -79,10 +79,11 @@ public:
         note("take");
         return true;
     }
-    void giveManager(bool captureOpened) override { note(captureOpened ? "give, opened" : "give"); }
+    void giveManager() override { note("give"); }
     int getNormalDeferJobAmount() override { return 4; }
     int getBurstDeferJobAmount() override { return 5; }
     uint32_t captureTimes() override { return 6; }
+    void endOpenCapture() override { note("endOpenCapture"); }
     void stop() override { note("stop"); }
 
     std::vector<std::string>& calls;

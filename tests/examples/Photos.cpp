@@ -83,10 +83,28 @@ protected:
         return {text.begin(), text.end()};
     }
     int run(const std::string& arguments) {
-        return system(("cd " + mFolder + " && " CLIENT " " + arguments + " > log 2>&1").c_str());
+        return system(("cd " + mFolder + " && " + mEnvironment + CLIENT " " + arguments + " > log 2>&1").c_str());
+    }
+    // Bursts are stored on the phone: this one is the test's own.
+    void getPhone() {
+        namespace fs = std::filesystem;
+        const fs::path phone = mFolder + "phone/";
+        fs::create_directory(phone);
+        for (const auto& entry : fs::directory_iterator(fs::path(CLIENT).parent_path().parent_path() / "phone"))
+            if (entry.path().filename() != "data")
+                fs::copy(entry, phone / entry.path().filename(),
+                         fs::copy_options::recursive | fs::copy_options::copy_symlinks);
+        mEnvironment = "VYN_ROOT=" + phone.string() + " ";
+    }
+    std::vector<std::string> pictures(const std::string& beginning) const {
+        std::vector<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(mFolder))
+            if (const std::string name = entry.path().filename(); name.starts_with(beginning)) names.push_back(name);
+        return names;
     }
 
 private:
+    std::string mEnvironment;
     const std::string mFolder = testing::TempDir() + "client" + std::to_string(getpid()) + "/";
 };
 
@@ -120,6 +138,34 @@ TEST_F(SampleClient, PicturesTellHowThePhotosWereTaken) {
                              exif_data_get_byte_order(exif.get())) &
                   1,
               1);
+}
+
+TEST_F(SampleClient, StoredBurstsGiveTheSamePictureLater) {
+    getPhone();
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
+    const auto paler = [](int component, int x, int y) { return 64 + ramps::sample(component, x, y) / 2; };
+    writePhoto("other.jpg", {.width = kWidth, .height = kHeight, .samples = paler}, {1, 200});
+    const Bytes now = takePicture("photo.jpg photo.jpg other.jpg");
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(run("--later photo.jpg photo.jpg other.jpg"), 0) << log();
+    EXPECT_EQ(run("finish -o later.jpg"), 0) << log();
+    const std::vector<std::string> later = pictures("later-");
+    EXPECT_EQ(later.size(), 2u);
+    const auto expected = pictures::decode(now.data(), now.size());
+    for (const std::string& name : later) {
+        const Bytes jpeg = read(name);
+        EXPECT_EQ(pictures::decode(jpeg.data(), jpeg.size()).pixels, expected.pixels);
+    }
+    EXPECT_EQ(run("finish"), 0);
+    EXPECT_EQ(log(), "No burst is stored\n");
+}
+
+TEST_F(SampleClient, PreviewLeadsToThePictureThatTheLibraryAdvises) {
+    ASSERT_EQ(run("preview -o dusk.jpg"), 0) << log();
+    for (const char* line : {"90 frames of 1440 x 1080 are on the screen", "the library advises 4 frames, vyn_algo_mfll",
+                             "The picture of 4000 x 3000 is in dusk.jpg"})
+        EXPECT_NE(log().find(line), std::string::npos) << line << " is missing in:\n" << log();
+    const Bytes shown = read("dusk-preview.jpg");
+    EXPECT_EQ(pictures::decode(shown.data(), shown.size()).width, 1440);
 }
 
 TEST_F(SampleClient, TheCameraHardwareEncodesTheSamePicture) {

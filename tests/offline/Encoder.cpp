@@ -124,19 +124,23 @@ TEST_F(HardwareEncoder, FailuresCostNoPictureAndNotTheNextOne) {
     }
 }
 
-// The answer comes when another picture is under way, in a session whose frames are counted anew.
-TEST_F(HardwareEncoder, AnAnswerAfterTheWaitIsNotTakenForTheNextPicture) {
+// The long wait comes once: a capture with several steps would be given up. The answer of the first picture comes when
+// the second one is awaited, in a session whose frames are counted anew.
+TEST_F(HardwareEncoder, AHangingServiceIsWaitedForOnceAndItsLateAnswerIsDropped) {
     camera.restartFrameNumbers(true);
-    camera.behave({.delayMs = 20'300});
+    camera.behave({.delayMs = 20'500});
+    camera.behave({.reply = OfflineCamera::NONE});
     const auto start = std::chrono::steady_clock::now();
-    const Jpeg jpeg = encode();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
-    ASSERT_EQ(jpeg.status, 0);
-    EXPECT_FALSE(jpeg.isOfHardware);
-
+    const Jpeg good = encodeInSoftware(kNv21, 200, 100);
+    EXPECT_FALSE(encode().isOfHardware);
     const Jpeg next = encode(kNv21, 200, 100);
-    EXPECT_TRUE(next.isOfHardware);
-    EXPECT_GT(decibels(next, encodeInSoftware(kNv21, 200, 100)), 40);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(27));
+    EXPECT_FALSE(next.isOfHardware);
+    EXPECT_GT(decibels(next, good), 40);
+
+    const Jpeg last = encode(kNv21, 200, 100);
+    EXPECT_TRUE(last.isOfHardware);
+    EXPECT_GT(decibels(last, good), 40);
 }
 
 TEST_F(HardwareEncoder, APhoneWhoseServiceDoesNotComeIsWaitedForOnce) {

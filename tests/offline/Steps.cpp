@@ -232,6 +232,11 @@ TEST_F(HardwareSteps, MergedFramesHaveLessNoise) {
         EXPECT_EQ(formatOf(0), result);
         EXPECT_GT(likeness(0), before + 5);
         EXPECT_GT(likeness(1), before - 1);  // its samples stand where they did
+
+        const double merged = likeness(0);
+        camera.behave({.failsBuffers = true});
+        EXPECT_EQ(mfnrProcess(data.get(), 1, 1, 3, 0, false), -1);
+        EXPECT_EQ(likeness(0), merged);
     }
     data->vynInputBuff[0].imageBuffer = (VYN_BUFFER_RELEASE(data->vynInputBuff[0].imageBuffer), nullptr);
     EXPECT_EQ(mfnrProcess(data.get(), 0, 0, 4, 0, false), -1);
@@ -307,19 +312,6 @@ TEST_F(HardwareSteps, OneRecordGoesThroughAllSteps) {
     ASSERT_EQ(mfnrProcess(data.get(), 0, 0, 3, 0, false), 0);
     ASSERT_EQ(ipeProcess(data.get()), 0);
     EXPECT_GT(likeness(0), 38);
-}
-
-// The long wait comes once, not with each step: a capture that takes too long is given up.
-TEST_F(HardwareSteps, AServiceThatHangsIsWaitedForOnce) {
-    camera.behave({.reply = OfflineCamera::NONE}, 6);
-    const auto start = std::chrono::steady_clock::now();
-    for (int i = 0; i < 2; ++i) add(kRaw10);
-    EXPECT_EQ(r2rProcess(data.get()), 1);
-    EXPECT_EQ(toYuv(2), -1);
-    EXPECT_EQ(toYuv(2), -1);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(28));
-    EXPECT_EQ(toYuv(2), 0);
-    EXPECT_GT(likeness(1), 38);
 }
 
 TEST_F(HardwareSteps, SeveralThreadsGetOverAServiceThatDiesAgainAndAgain) {

@@ -8,6 +8,7 @@
 #include <pictral/VYNAlgoPipeline.h>
 
 #include <atomic>
+#include <cstring>
 #include <thread>
 
 using testalgos::control;
@@ -95,7 +96,7 @@ TEST_F(Frames, FrameThatMissesItsNodesIsShownAllTheSame) {
 }
 
 TEST_F(Frames, WithoutNodesTheyGoBackAsTheyCame) {
-    create(false);
+    create(nullptr);
     ASSERT_EQ(send(1), 0);
     EXPECT_EQ(answer().luma, 100) << "not initialised";
     ASSERT_EQ(init({"preview_fb"}), 0) << "the notice comes without the library, too";
@@ -116,15 +117,16 @@ TEST_F(Frames, WithoutNodesTheyGoBackAsTheyCame) {
 
 TEST_F(Frames, SlowNodeDropsTheOldestWaitingFrame) {
     create();
-    std::atomic<bool> goOn{false};
+    std::atomic<bool> isBusy{false}, goOn{false};
     control().nodes["preview_fb"].process = [&](auto&, auto&, AlgoPreviewProcessData*) {
+        isBusy = true;
         while (!goOn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return 0;
     };
     ASSERT_EQ(init({"preview_fb"}), 0);
     for (int frame = 1; frame <= 5; ++frame) {
         ASSERT_EQ(send(frame), 0);
-        std::this_thread::sleep_for(std::chrono::milliseconds(30));  // the worker has passed it on
+        while (!isBusy) std::this_thread::yield();
     }
     for (int frame = 2; const Answer& got : answers(2)) {
         EXPECT_EQ(got.message, kDropped);
@@ -140,12 +142,13 @@ TEST_F(Frames, SlowNodeDropsTheOldestWaitingFrame) {
 
 TEST_F(Frames, FullQueueRefuses) {
     create();
-    std::atomic<bool> goOn{false};
+    std::atomic<bool> isBusy{false}, goOn{false};
     inCallback = [&](int, const auto&) {
+        isBusy = true;
         while (!goOn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
-    ASSERT_EQ(send(0), 0);  // the worker is with the client
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    ASSERT_EQ(send(0), 0);
+    while (!isBusy) std::this_thread::yield();  // the worker is with the client
     for (int frame = 1; frame <= 8; ++frame) ASSERT_EQ(send(frame), 0);
     EXPECT_EQ(send(9), -1025);
     goOn = true;
@@ -199,6 +202,56 @@ TEST_F(Frames, KeptFrameComesBackWhenItsNodeEnds) {
     ASSERT_EQ(send(2), 0);
     ASSERT_EQ(manager->deinit(), 0);
     for (const Answer& got : answers(2)) EXPECT_EQ(got.message, kDropped);
+}
+
+TEST_F(Frames, MetadataBufferIsLockedUntilItsFrameGoesBack) {
+    create();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    AHardwareBuffer* buffer = nullptr;
+    ASSERT_EQ(camVynBufferAllocate(100'000, 1, 33, &buffer, 0x33, nullptr), 0);
+    const auto write = [&](const char* text, bool isDamaged) {
+        const CameraTags::Block block = CameraTags::newBlock();
+        tags.set(block, "com.kelmar.vyn.result.data", std::vector<char>(text, text + strlen(text)));
+        const PlaneLock lock(buffer, kLockReadWrite);
+        memcpy(lock.planes.planes[0].data, block.get(), get_camera_metadata_size(block.get()));
+        if (isDamaged) memset(lock.planes.planes[0].data, 0xff, 64);
+    };
+    int locksInside = -1;
+    inCallback = [&](int message, const auto&) {
+        if (message == kResult) locksInside = standin::stateOf(buffer).locks;
+    };
+    const struct {
+        const char* text;
+        int frame;
+        bool isDamaged;
+    } cases[] = {{"[camera_id;INT;0;][frameId;INT;7;]", 7, false},
+                 {"[frameId;INT;;]", -1, false},
+                 {"", -1, false},
+                 {"[frameId;INT;7;]", -1, true}};
+    for (const auto& [text, frame, isDamaged] : cases) {
+        write(text, isDamaged);
+        image_info_t image = lend(3, 0);
+        image.metaBuffer = buffer;
+        ASSERT_EQ(manager->dispatchInputData({}, {image}, nullptr, {}, {}), 0);
+        EXPECT_EQ(answer().frame, frame);
+        EXPECT_EQ(locksInside, 0) << "the client recycles it";
+    }
+    inCallback = nullptr;
+    AHardwareBuffer_release(buffer);
+}
+
+TEST_F(Frames, CaptureOutOfThePreviewLeavesNothingBehind) {
+    create();
+    config.components[PREVIEW_PIPELINE_CAPTURE] = component({"preview_pf"});
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    while (noticed() < 2) std::this_thread::yield();
+    ASSERT_EQ(
+        send(1,
+             {{"pipeline", "pipeline_capture"}, {"capture_last_frame", "true"}, {"capture_need_reprocess", "false"}}),
+        0);
+    const Answer got = answer();  // and the capture side, which isn't there, has refused the picture
+    EXPECT_EQ(got.pipeline, "pipeline_capture");
+    EXPECT_EQ(got.luma, 101);
 }
 
 TEST_F(Frames, RingKeepsTheLatestResults) {

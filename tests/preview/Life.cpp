@@ -53,14 +53,16 @@ TEST_F(Life, LastCommandWins) {
     info.pipelineConfig = config;
     info.pipelineConfig.mCameraNum = 1;
     for (const bool endsInitialised : {true, false}) {
+        const size_t before = noticed();
         ASSERT_EQ(manager->init(info), 0);  // keeps the worker busy
         ASSERT_EQ(manager->deinit(), 0);
         ASSERT_EQ(manager->init(info), 0);
         if (!endsInitialised) manager->deinit();
-        ASSERT_EQ(send(1), 0);
-        answer();
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
-        EXPECT_EQ(manager->setEnableVYNAlgoNode("preview_fb", true), endsInitialised ? 0 : -1);
+        while (noticed() < before + 2) std::this_thread::yield();
+        const int wanted = endsInitialised ? 0 : -1;
+        for (int i = 0; i < 1000 && manager->setEnableVYNAlgoNode("preview_fb", true) != wanted; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        EXPECT_EQ(manager->setEnableVYNAlgoNode("preview_fb", true), wanted);
     }
 }
 

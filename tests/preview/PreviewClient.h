@@ -51,9 +51,8 @@ public:
         sClient = nullptr;
     }
 
-    void create(bool withLibrary = true, bool isApplication = false) {
-        manager = std::make_unique<VYNPreviewManager>(onNotice, onData, nullptr,
-                                                      withLibrary ? testalgos::library() : nullptr, isApplication);
+    void create(void* library = testalgos::library(), bool isApplication = false) {
+        manager = std::make_unique<VYNPreviewManager>(onNotice, onData, nullptr, library, isApplication);
         mManager = manager.get();
     }
     static VYNComponent component(const std::vector<std::string>& nodes) {

@@ -176,6 +176,11 @@ TEST_F(TurboFusion, TheLibraryMayTellItsChoiceEarly) {
     EXPECT_EQ(burst->param("ref_frame_index"), "2");
     Selection::thdrGrfCallback(3, 1001, burst.get());
     EXPECT_EQ(burst->param("ref_frame_index"), "2") << "there is no such frame";
+
+    // From within the call that chooses.
+    configure(R"("com.kelmar.turbohdr.grf.setParam": {"type": "int", "value": [60]})");
+    EXPECT_EQ(choose(), 1);
+    EXPECT_EQ(burst->param("ref_frame_index"), "1");
 }
 
 // ---- settings

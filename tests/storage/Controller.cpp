@@ -42,6 +42,7 @@ TEST_F(StoreTest, JobsOutliveTheProcess) {
     const JobShape burst{.frames = 5, .width = 66, .height = 34, .type = 1, .group = -7};
     open();
     save(1);
+    EXPECT_TRUE(store->hasCache());  // at once
     save(2, burst);
     reopen();
     EXPECT_FALSE(store->hasCache());

@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <map>
@@ -125,21 +126,30 @@ TEST_F(Kills, AtEveryFileCallLoseNothing) {
 }
 
 TEST_F(Kills, AtRandomLoseNothing) {
+    // How long a life with one photo takes on this machine.
+    const auto start = std::chrono::steady_clock::now();
+    live([&] {
+        VYNIOController controller(onData, kStore);
+        storeJob(controller, 1);
+    });
+    const std::chrono::microseconds usual =
+        std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() - start);
+
     int64_t next = 1;
     int wholeJobs = 0;
     Chance chance(getpid());
     for ([[maybe_unused]] const int seed : seeds(12)) {
+        next += 1000;
         const int status = live(
             [&] {
                 VYNIOController controller(onData, kStore);
                 for (int64_t identity = next;; ++identity) {
                     storeJob(controller, identity);
-                    if (identity % 3 != 0) replay(controller, identity);
+                    if (identity % 2 == 0) replay(controller, identity);
                 }
             },
-            15'000 + chance.upTo(120'000));
+            1 + chance.upTo(4 * int(usual.count())));
         ASSERT_EQ(status, SIGKILL);
-        next += 1000;
         ASSERT_NO_FATAL_FAILURE(check());
     }
     for (const auto& [identity, answer] : mAnswers) wholeJobs += answer == STORED;

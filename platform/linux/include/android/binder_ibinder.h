@@ -18,8 +18,7 @@ void AIBinder_decStrong(AIBinder* binder);
 bool AIBinder_isAlive(const AIBinder* binder);
 
 AIBinder_DeathRecipient* AIBinder_DeathRecipient_new(AIBinder_DeathRecipient_onBinderDied onBinderDied);
-void AIBinder_DeathRecipient_delete(AIBinder_DeathRecipient* recipient);
-// The recipient is called once, on another thread, unless it or the binder goes first. -32: it is dead already.
+// The recipient is called once, on another thread, unless the binder goes first. -32: it is dead already.
 binder_status_t AIBinder_linkToDeath(AIBinder* binder, AIBinder_DeathRecipient* recipient, void* cookie);
 
 }  // extern "C"

@@ -1,0 +1,174 @@
+// Captures whose pictures can wait: one call stores the burst, another one, perhaps days and processes later, has the
+// stored bursts processed.
+
+#include "Burst.h"
+#include "Commands.h"
+#include "Result.h"
+
+#include <pictral/PictralApi.h>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <deque>
+#include <filesystem>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+constexpr char kUsage[] =
+    "pictral-capture finish [-o FILE]\n"
+    "Makes the pictures of the bursts that \"pictral-capture --later\" has stored. Each one is written to\n"
+    "pictral-capture-ID.jpg, or to the given file with the burst's ID before the last dot.\n";
+
+constexpr char kNotProcessed[] = "REASON_PROCESS_DEFERJOB_FAILED";  // the burst itself is good
+enum Command { START = 0, FINISH = 5, WRITE_TO_DISK = 6, IS_EXIST = 8, GET_NUMBER = 9, HAS_CACHE = 11 };
+
+int64_t ask(Command command, const KV& params = {}) {
+    KV answer;
+    camVynExcuteDeferJob(command, params, answer);
+    const std::string result = find(answer, "resultinfo_defer_job_execute_result");
+    return result.empty() ? 0 : std::stoll(result);
+}
+
+// What the library tells of stored bursts: a picture, or why there is none.
+struct News {
+    std::string identity;
+    Result result;
+    std::string failure;
+};
+std::mutex g_mutex;  // over the news
+std::condition_variable g_came;
+std::deque<News> g_news;
+
+// On threads of the library, or inside a call of this one.
+void onNews(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
+    if (results.empty()) return;
+    const callback_data_t& data = results.front();
+    News news;
+    if (type == CALLBACK_MSG_CAPTURE_RESULT) {
+        news.identity = std::to_string(data.timeStamp);
+        news.result = readResult(type, data);
+    } else if (type == CALLBACK_MSG_NOTIFY_ERROR) {
+        const auto* texts = reinterpret_cast<std::vector<std::string>*>(std::stoll(find(data.params, "cb_result_ptr")));
+        for (size_t i = 0; i + 1 < texts->size(); i += 2)
+            ((*texts)[i] == "identity" ? news.identity : news.failure) = (*texts)[i + 1];
+    } else {
+        return;
+    }
+    const std::lock_guard lock(g_mutex);
+    g_news.push_back(std::move(news));
+    g_came.notify_one();
+}
+
+// The next news; none when nothing comes without a wait.
+std::optional<News> takeNews(bool waits) {
+    std::unique_lock lock(g_mutex);
+    const auto hasCome = [&] { return g_came.wait_for(lock, std::chrono::seconds(1), [] { return !g_news.empty(); }); };
+    if (waits) showProgress(hasCome);
+    if (g_news.empty()) return std::nullopt;
+    News news = std::move(g_news.front());
+    g_news.pop_front();
+    return news;
+}
+
+bool tellFailure(const News& news) {
+    fprintf(stderr, "There is no picture of burst %s: %s\n", news.identity.c_str(), news.failure.c_str());
+    return false;
+}
+
+void openLibrary() { camVynCreate(nullptr, onNews, nullptr, 0, {{"key_vyn_version", "VYNVersion6"}}); }
+
+// The threads that look after stored bursts live as long as the process.
+[[noreturn]] void end(int status) {
+    fflush(nullptr);
+    std::quick_exit(status);
+}
+
+// Whoever confirms a picture must not lose it with the next power cut.
+bool syncToDisk(const std::filesystem::path& file) {
+    const std::filesystem::path folder = file.has_parent_path() ? file.parent_path() : ".";
+    for (const auto& path : {file, folder}) {
+        const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+        const bool isSynced = fd >= 0 && fsync(fd) == 0;
+        if (!isSynced) perror(path.c_str());
+        if (fd >= 0) close(fd);
+        if (!isSynced) return false;
+    }
+    return true;
+}
+
+std::string nameOf(const std::string& identity, const std::string& output) {
+    std::filesystem::path path = output;
+    return path.replace_filename(path.stem().string() + "-" + identity + path.extension().string());
+}
+
+// True when the picture is safe. Else the burst stays, and can be finished another time.
+bool keep(const News& news, const Options& options) {
+    Options named = options;
+    named.output = nameOf(news.identity, options.output);
+    const bool isKept = report(news.result, named) && syncToDisk(named.output);
+    KV params{{"identity", news.identity}};
+    if (!isKept) params.push_back({"defer_job_app_save_fail", "not written"});
+    ask(FINISH, params);
+    return isKept;
+}
+
+}  // namespace
+
+int storeForLater(const Burst& burst) {
+    openLibrary();
+    // New for the whole store, also for bursts of earlier processes.
+    const auto identity =
+        std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::system_clock::now().time_since_epoch())
+            .count();
+    KV params = burst.params(identity);
+    params.push_back({"capture_job_type", "1"});
+    const bool isTaken = takeBurst(burst, params);
+    ask(WRITE_TO_DISK, {{"is_syn_write_disk", "1"}});
+    const std::optional<News> failure = takeNews(false);
+    if (!isTaken || failure || ask(HAS_CACHE) != 0) {
+        fprintf(stderr, "The burst could not be stored. %s\n", failure ? failure->failure.c_str() : "");
+        end(EXIT_FAILURE);
+    }
+    printf("Burst %lld is stored: ./run finish makes its picture\n", static_cast<long long>(identity));
+    end(EXIT_SUCCESS);
+}
+
+int finish(const std::vector<std::string>& arguments) {
+    const std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
+    if (!options || options->isHdr || options->isLater || !options->photos.empty()) {
+        fputs(kUsage, stderr);
+        return 2;
+    }
+    if (!canWrite(nameOf("0", options->output))) return EXIT_FAILURE;
+    openLibrary();
+    ask(IS_EXIST);  // reads the store, and tells of bursts that are of no use
+    bool isGood = true;
+    while (const std::optional<News> news = takeNews(false)) isGood = tellFailure(*news);
+    const int64_t count = ask(GET_NUMBER);
+    if (count == 0) puts("No burst is stored");
+    for (int64_t i = 0; i < count; ++i) {
+        ask(START);
+        const News news = *takeNews(true);
+        if (news.failure.empty()) {
+            if (keep(news, *options)) continue;
+            isGood = false;
+            break;  // it would be the next one again
+        }
+        isGood = tellFailure(news);
+        if (news.failure != kNotProcessed) continue;
+        ask(FINISH, {{"identity", news.identity}, {"defer_job_app_save_fail", news.failure}});
+        break;
+    }
+    ask(WRITE_TO_DISK, {{"is_syn_write_disk", "1"}});  // also what was finished is now gone from there
+    end(isGood ? EXIT_SUCCESS : EXIT_FAILURE);
+}

@@ -1,0 +1,156 @@
+#include "deferred/VYNDeferJobGoverner.h"
+
+#include "algo/VYNCaptureAlgoTriggerProxy.h"
+#include "base/AppMessages.h"
+#include "base/VYNCaptureUtils.h"
+#include "base/VYNText.h"
+#include "manager/VYNCaptureManager.h"
+#include "preprocess/VYNPreProcessor.h"
+
+#include <pictral/VYNCaptureModeManager.h>
+#include <pictral/VYNCoreLog.h>
+#include <pictral/VYNMemTrace.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace android {
+
+VYNDeferJobGovernerBase* createGoverner(VYNDataCallback data, VYNCaptureManager* manager, int userId,
+                                        void* algoLibrary) {
+    return VYN_NEW(VYNDeferJobGoverner, data, manager, userId, algoLibrary);
+}
+
+VYNDeferJobGoverner::VYNDeferJobGoverner(VYNDataCallback data, VYNCaptureManager* manager, int32_t userId,
+                                         void* algoLibrary)
+    : mDataCallback(data),
+      mpCaptureManager(manager),
+      mStoragePath("/data/vendor/camera_process/" + std::to_string(userId)),
+      mEnv(manager),
+      mpVYNIOController(std::make_unique<VYNIOController>(data, mStoragePath)),
+      mpJobLoader(std::make_unique<DeferJobLoader>(mpVYNIOController.get())),
+      mpRefFrameImpl(std::make_unique<VYNRefFrameImpl>(data, manager)) {
+    VYN_LOGI(LOGIC, "userid: %d, path: %s", userId, mStoragePath.c_str());
+    if (manager && VYNPreProcessor::isEnable()) {
+        mpPreProcessor =
+            VYN_NEW(VYNPreProcessor, data, manager->getAlgoInterface(), mpVYNIOController.get(), algoLibrary);
+        mpDeferJobListener = mpPreProcessor->getDeferJobListener();
+        mpPreProcessResultCallback = mpPreProcessor->getResultCallback();
+        mpRefFrameImpl->setRefFrameObserver(mpPreProcessor->getRefObserver());
+    }
+    mDeferJobExeuteThread = std::thread(&VYNDeferJobGoverner::deferJobRoutine, this);
+    if (manager) manager->setNotifyDeferJobRunningStatusCallback(this);
+    if (auto* trigger = VYNCaptureAlgoTriggerProxy::getInstance()->getAlgoTriggerInterface())
+        trigger->setDeferJobGoverner(this, data);
+    initUtilsConfig(static_cast<VYNCapMode>(0), nullptr);
+}
+
+// The manager may be gone already: it has ended all captures then, and told what became of them.
+VYNDeferJobGoverner::~VYNDeferJobGoverner() {
+    stop();
+    VYNCaptureModeManager::getInstance()->setNotifyDeferJobRunningStatusCallback(nullptr);
+    mpRefFrameImpl.reset();
+    mpJobLoader.reset();
+    putBackLeftJobs();
+    mpVYNIOController.reset();
+}
+
+// An open recording ends, so that nobody waits for its frames. A job that is being replayed goes on into the manager,
+// which ends it in its own time.
+void VYNDeferJobGoverner::stop() {
+    if (!mDeferJobExeuteThread.joinable()) return;
+    {
+        Afterwards after(*this);
+        const std::lock_guard recording(mRecordMutex);
+        if (mpStorageJob) dropRecording({}, after);
+    }
+    {
+        const std::lock_guard lock(mJobMutex);
+        mStopped = true;
+    }
+    mJobCond.notify_all();
+    mHold.close();
+    mDeferJobExeuteThread.join();
+    if (mPreAllocation.valid()) mPreAllocation.wait();
+    if (auto* trigger = VYNCaptureAlgoTriggerProxy::getInstance()->getAlgoTriggerInterface())
+        trigger->setDeferJobGoverner(nullptr, nullptr);
+    mpRefFrameImpl->setRefFrameObserver(nullptr);
+    mpDeferJobListener = nullptr;
+    mpPreProcessResultCallback = nullptr;
+    VYN_DELETE(mpPreProcessor);
+}
+
+// Jobs from memory that were being replayed are nowhere else.
+void VYNDeferJobGoverner::putBackLeftJobs() {
+    Afterwards after(*this);
+    const std::lock_guard lock(mJobMutex);
+    for (const JobPtr& job : mExecuteJobs)
+        if (job->getJobState() != DEFER_JOB_CANCELED) saveCacheJobLocked(job, after);
+    mExecuteJobs.clear();
+}
+
+VYNDeferJobGoverner::Afterwards::~Afterwards() {
+    items.clear();
+    for (auto& [type, pairs] : messages) callbackToApp(governer.mDataCallback, type, &pairs);
+}
+
+void VYNDeferJobGoverner::Afterwards::tell(CallBackMsgType type, std::vector<std::string> pairs) {
+    messages.emplace_back(type, std::move(pairs));
+}
+
+// ---- initialisations; under the manager's lock
+
+int VYNDeferJobGoverner::init(const init_info& info) {
+    mEnv.keep(info);
+    mpVYNIOController->init(info.params);
+    return 0;
+}
+
+void VYNDeferJobGoverner::saveInitParams(const init_info& info) { mEnv.saveInitParams(info.params); }
+
+int VYNDeferJobGoverner::deInit(const KV&) {
+    mEnv.dropInitParams();
+    return 0;
+}
+
+// ---- live captures
+
+void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& params) {
+    if (mPaused.exchange(false) && mpCaptureManager) mpCaptureManager->resumeDeferJob();
+    const int64_t identity = getValue(params, "identity", 0);
+    if (status == RT_JOB_STARTED) {
+        checkStartCaptureSequence();
+        mHold.acquire(HELD_BY_LIVE_CAPTURE);
+        if (!isSingleBurstShot(params)) ++mCaptureTimes;
+        mLiveIdentity = identity;
+        mAppStartCaptureArrived = true;
+        const std::lock_guard lock(mJobMutex);
+        forgetHistoryLocked();
+        VYN_TRACE_COUNTER("RtJobCount", ++mRtJobCount);
+    } else if (status == RT_JOB_ENDED || status == RT_JOB_REFUSED) {
+        // A second stage may be requested while another capture is open.
+        if (identity >= 1 && mLiveIdentity >= 1 && identity != mLiveIdentity) return;
+        if (status == RT_JOB_REFUSED) forgetLiveCapture();
+        mAppStartCaptureArrived = false;
+        mHold.release(HELD_BY_LIVE_CAPTURE);
+    }
+}
+
+// Background jobs may run again once none is left.
+void VYNDeferJobGoverner::forgetLiveCapture() {
+    {
+        const std::lock_guard lock(mJobMutex);
+        mRtJobCount = std::max(0, mRtJobCount - 1);  // late ends of captures that were never counted
+        VYN_TRACE_COUNTER("RtJobCount", mRtJobCount);
+    }
+    mJobCond.notify_one();
+}
+
+void VYNDeferJobGoverner::endOpenCapture() {
+    if (mAppStartCaptureArrived) cancelProcess({}, {});
+}
+
+bool VYNDeferJobGoverner::takeManager() { return mHold.acquireUnlessLive(); }
+void VYNDeferJobGoverner::giveManager() { mHold.release(HELD_BY_LIVE_CAPTURE); }
+
+}  // namespace android

@@ -1,0 +1,348 @@
+// Captures that are stored and processed later, through the exported functions: also by a later process, and beside
+// live ones.
+
+#include "client/StoredCaptures.h"
+
+#include "base/VYNJsonFile.h"
+#include "base/VYNJsonParser.h"
+#include "fixtures/TestAlgos.h"
+
+#include <pictral/VynBuffer.h>
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <cstring>
+#include <fstream>
+#include <thread>
+
+using namespace testalgos;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
+    enum Way { MEMORY, DISK, REOPENED };
+    int64_t identity = 100;
+    for (const char* name : {"common", "professional"}) {
+        deinit();
+        mode = name;
+        init();
+        for (const Way way : {MEMORY, DISK, REOPENED}) {
+            SCOPED_TRACE(std::string(name) + " " + std::to_string(way));
+            store(++identity);
+            EXPECT_EQ(number(), 1);
+            if (way != MEMORY) settle();
+            if (way == REOPENED) reopen();
+            EXPECT_EQ(folders().size(), way == MEMORY ? 0u : 1u);
+
+            EXPECT_EQ(command(START), 0);
+            EXPECT_EQ(told(PROC_START).at(0)["identity"], std::to_string(identity));
+            const Result picture = result();
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_EQ(picture.identity, identity);
+            EXPECT_NEAR(picture.brightness, 100, 2);
+            EXPECT_EQ(picture["capture_error_code"], "");
+            EXPECT_EQ(command(FINISH, id(identity)), 0);
+            EXPECT_EQ(number(), 0);
+            settle();
+            EXPECT_THAT(folders(), IsEmpty());
+        }
+    }
+}
+
+TEST_F(StoredCaptures, ComeAgainUntilTheyAreConfirmed) {
+    store(7);
+    settle();
+    for (const bool isReopened : {false, true}) {
+        if (isReopened) reopen();
+        EXPECT_EQ(command(START, id(7)), 0);
+        EXPECT_EQ(result().identity, 7);
+        if (isReopened) continue;
+        KV failed = id(7);
+        failed.push_back({"defer_job_app_save_fail", "no space"});
+        EXPECT_EQ(command(FINISH, failed), 0);
+        EXPECT_EQ(command(START, id(7)), 0);
+        EXPECT_EQ(result().identity, 7);
+    }
+    EXPECT_EQ(command(FINISH, id(7)), 0);
+    reopen();
+    EXPECT_EQ(command(START), 1);
+}
+
+// Neither sends the client a picture.
+TEST_F(StoredCaptures, CanBeCancelledAndDeleted) {
+    store(1);
+    store(2);
+    settle();
+    const KV params = later(3, 2);
+    EXPECT_EQ(start(params), 0);
+    EXPECT_EQ(frame(params, 1), 0);
+    EXPECT_EQ(camVynCancelProcess(id(4), {}), -1) << "of another capture";
+    EXPECT_EQ(camVynCancelProcess(id(3), {}), 0);
+    EXPECT_EQ(camVynCancelProcess(id(3), {}), -1);
+    EXPECT_EQ(number(), 2);
+
+    EXPECT_EQ(command(DELETE, id(1)), 0);
+    settle();
+    EXPECT_THAT(folders(), ElementsAre("job_0_0_2"));
+    EXPECT_EQ(command(START, id(1)), 4);
+    store(5);
+    EXPECT_EQ(command(DELETE, id(5)), 0) << "from memory";
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 2);
+    EXPECT_EQ(command(DELETE, id(2)), 0) << "instead of its confirmation";
+    EXPECT_EQ(command(START), 1);
+    store(6);
+    EXPECT_EQ(command(START), 0) << "the deleted one must not keep others from starting";
+    EXPECT_EQ(result().identity, 6);
+}
+
+TEST_F(StoredCaptures, AreRefusedWhenTheyCouldNotBeKept) {
+    store(1);
+    KV params = later(1, 2);
+    EXPECT_EQ(start(params), 0);
+    EXPECT_EQ(frame(params, 1), -1) << "two jobs would share a folder";
+    EXPECT_EQ(request(params), -1) << "a capture without frames";
+    EXPECT_EQ(number(), 1);
+
+    params = later(2, 2);
+    EXPECT_EQ(start(params), 0);
+    EXPECT_EQ(frame(params, 1), 0);
+    EXPECT_EQ(request(later(3, 2)), -1);
+    EXPECT_EQ(request(params), 0);
+    settle();
+    EXPECT_THAT(folders(), ElementsAre("job_0_0_1", "job_0_0_2"));
+}
+
+// The earlier one is given up, and the client hears of it.
+TEST_F(StoredCaptures, MayStartWhileAnotherCaptureIsOpen) {
+    for (const bool isFirstStored : {false, true})
+        for (const bool isSecondStored : {false, true}) {
+            SCOPED_TRACE(std::to_string(isFirstStored) + std::to_string(isSecondStored));
+            const KV first = isFirstStored ? later(1, 2) : capture(1, 2);
+            EXPECT_EQ(start(first), 0);
+            EXPECT_EQ(frame(first, 1), 0);
+            take(2, 2, isSecondStored ? KV{{"capture_job_type", "1"}} : KV{});
+            EXPECT_EQ(told(TRACKING).at(0)["fatal_error_type"], "fatal_error_double_start_capture");
+            if (isSecondStored) command(START, id(2));
+            for (const Result& result : results(isFirstStored ? 1 : 2))  // in any order
+                EXPECT_EQ(result.identity, result.message == PICTURE ? 2 : 1);
+            if (isSecondStored) command(FINISH, id(2));
+        }
+}
+
+// Algorithms work on their input frames, too.
+int spoilFrames(PictralData* data) {
+    for (int i = 0; i < data->frameNum; ++i)
+        if (const PlaneLock lock(data->vynInputBuff[i].imageBuffer, kLockReadWrite); lock)
+            memset(lock.planes.planes[0].data, 250, lock.planes.planes[0].rowStride);
+    return 0;
+}
+
+// The gallery has photos finished when the camera is long closed.
+TEST_F(StoredCaptures, DoNotWaitForACaptureThatWasLeftOpen) {
+    store(1);
+    for (const bool isStored : {false, true}) {
+        const KV params = isStored ? later(2, 2) : capture(2, 2);
+        EXPECT_EQ(start(params), 0);
+        EXPECT_EQ(frame(params, 1), 0);
+        camVynDestroy();
+        if (!isStored) {
+            EXPECT_EQ(result().message, NO_PICTURE);
+        }
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(result().identity, 1);
+        EXPECT_EQ(command(FINISH, {{"identity", "1"}, {"defer_job_app_save_fail", "again"}}), 0);
+        EXPECT_EQ(number(), 1);
+    }
+}
+
+// Between two of them the algorithms may be given up, or be about to be. A serial mode would leave them out then.
+TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
+    configure("com.kelmar.algo.uninit.delay.time");
+    endGoverner();
+    mode = "professional";
+    open();
+    EXPECT_EQ(camVynDeinit(nullptr, {{"capture_mode", mode}, {"camera_id", "0"}, {"capture_algo_list", algos}}), 0);
+    store(1);
+    settle();
+    for (const int pauseMs : {0, 980, 1000, 1020, 1500}) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(pauseMs));
+        EXPECT_EQ(command(START), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_EQ(picture["capture_error_code"], "") << "after " << pauseMs << " ms";
+        EXPECT_EQ(command(FINISH, {{"identity", "1"}, {"defer_job_app_save_fail", "again"}}), 0);
+    }
+    EXPECT_GT(control().calls({"uninit mfll"}).size(), 0u);
+}
+
+// A capture may have the algorithms set up that its replay will need.
+TEST_F(StoredCaptures, MayPrepareTheirAlgorithms) {
+    configure("com.kelmar.vyn.preinit.support");
+    deinit();
+    for (int64_t identity = 1; identity <= 3; ++identity) {
+        store(identity);
+        EXPECT_EQ(result().identity, -1) << "the end of the preparation";
+        EXPECT_EQ(command(START, id(identity)), 0);
+        EXPECT_EQ(result().identity, identity);
+        EXPECT_EQ(command(FINISH, id(identity)), 0);
+    }
+}
+
+// The algorithms are still at work when the stop comes.
+TEST_F(StoredCaptures, WaitAgainAfterAStop) {
+    for (const bool isInMemory : {true, false})
+        for (const char* name : {"common", "professional"}) {
+            SCOPED_TRACE(std::string(name) + (isInMemory ? " in memory" : " on disk"));
+            deinit();
+            mode = name;
+            init();
+            control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100, .run = spoilFrames});
+            control().forgetCalls();
+            store(9);
+            if (!isInMemory) settle();
+            EXPECT_EQ(command(START, id(9)), 0);
+            EXPECT_TRUE(control().waitForCall("process mfll"));
+            EXPECT_EQ(command(START, id(9)), 6);
+            EXPECT_EQ(command(STOP, {{"stop_scene", "test"}}), 0);
+            std::vector<Pairs> stops = told(STOP_RESULT);
+            while (stops.size() < 2) stops.push_back(told(STOP_RESULT).at(0));
+            EXPECT_EQ(stops[0]["defer_job_need_check_trigger"], "1");
+            EXPECT_EQ(stops[1]["stop_success"], "1");
+            EXPECT_EQ(stops[1]["stop_scene"], "test");
+            EXPECT_EQ(result().message, NO_PICTURE);
+
+            control().on(PROCESS, ALGO_TYPE_MFLL, {});
+            EXPECT_EQ(command(START, id(9)), 0);
+            const Result picture = result();
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_NEAR(picture.brightness, 100, 2);
+            EXPECT_EQ(command(FINISH, id(9)), 0);
+        }
+}
+
+// Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
+// neither its picture nor its way.
+TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
+    store(50);
+    settle();
+    std::atomic<bool> done{false};
+    std::thread camera([&] {
+        const KV late = capture(1, 3);
+        for (int64_t id = 1000; !done; ++id) {
+            EXPECT_EQ(frame(late, id, 200), -1);
+            EXPECT_EQ(request(late), -1);
+        }
+    });
+    for (int i = 0; i < 30; ++i) {
+        EXPECT_EQ(command(START, id(50)), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(command(FINISH, {{"identity", "50"}, {"defer_job_app_save_fail", "again"}}), 0);
+    }
+    done = true;
+    camera.join();
+}
+
+// One thread takes live and stored captures, as a camera application does, another one has the stored ones processed.
+TEST_F(StoredCaptures, AreProcessedWhileOthersAreTaken) {
+    constexpr int kCaptures = 40;
+    std::mutex mutex;
+    std::set<int64_t> waiting;
+    std::atomic<int> finished{0};
+    inCallback = [&](int64_t identity) {
+        const std::lock_guard lock(mutex);
+        if (identity % 2 == 1) return;
+        EXPECT_EQ(waiting.erase(identity), 1u) << identity;
+        EXPECT_EQ(command(FINISH, id(identity)), 0);
+        ++finished;
+    };
+    std::thread gallery([&] {
+        while (finished < kCaptures / 2) {
+            command(START);
+            std::this_thread::sleep_for(std::chrono::milliseconds(3));
+        }
+    });
+    for (int64_t identity = 1; identity <= kCaptures; ++identity) {
+        const bool isStored = identity % 2 == 0;
+        {
+            const std::lock_guard lock(mutex);
+            if (isStored) waiting.insert(identity);
+        }
+        take(identity, 2, isStored ? KV{{"capture_job_type", "1"}} : KV{});
+        if (identity % 8 == 0) settle();
+    }
+    gallery.join();
+    std::set<int64_t> pictures;
+    for (const Result& picture : results(kCaptures)) {
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        pictures.insert(picture.identity);
+    }
+    EXPECT_EQ(pictures.size(), size_t{kCaptures});
+    EXPECT_EQ(number(), 0);
+}
+
+// A useless job is reported, and neither it nor its replay keeps anybody waiting.
+TEST_F(StoredCaptures, AreReportedWhenTheirFilesAreDamaged) {
+    const auto damage = [&](const std::string& beginning, auto change) {
+        const std::string folder = phone.path("/data/vendor/camera_process/0/job_0_0_5");
+        for (const auto& entry : std::filesystem::directory_iterator(folder))
+            if (entry.path().filename().string().starts_with(beginning)) {
+                change(entry.path());
+                return;
+            }
+        ADD_FAILURE() << beginning;
+    };
+    const auto shorten = [](const std::filesystem::path& file) {
+        std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2);
+    };
+    const auto scratch = [](const std::filesystem::path& file) {  // the length of a list in its middle
+        std::fstream stream(file, std::ios::in | std::ios::out | std::ios::binary);
+        stream.seekp(522);
+        stream.write("\xff\xff\xff\x7f", 4);
+    };
+    for (const bool isReopened : {false, true})
+        for (const char* beginning : {"type0", "type1", "type2", "type3"})
+            for (int kind = 0; kind < 3; ++kind) {
+                SCOPED_TRACE(std::string(beginning) + " " + std::to_string(kind) + (isReopened ? " reopened" : ""));
+                store(5);
+                settle();
+                if (kind == 0) damage(beginning, shorten);
+                if (kind == 1) damage(beginning, scratch);
+                if (kind == 2) damage(beginning, [](const auto& file) { std::filesystem::remove(file); });
+                if (isReopened) reopen();
+                command(START, id(5));
+                EXPECT_EQ(told(FAILED).at(0)["identity"], "5");
+                take(6, 2);
+                EXPECT_EQ(result().identity, 6);
+                EXPECT_EQ(command(DELETE, id(5)), 0);
+                settle();
+                EXPECT_THAT(folders(), IsEmpty());
+            }
+}
+
+// Jobs of another system's algorithms are told to the client, who decides. The next process has them again.
+TEST_F(StoredCaptures, OutliveASystemUpdate) {
+    store(1);
+    settle();
+    endGoverner();
+    standin::property("ro.build.date.utc", "1700000000");
+    open();
+    EXPECT_EQ(command(START), 1);
+    EXPECT_EQ(told(FAILED).at(0)["failed_reason"], "REASON_DISK_FILE_INVALID_AFTER_OTA");
+    KV answer;
+    command(ERROR_JOBS, {}, &answer);
+    EXPECT_EQ(answer.at(0).value, "1");
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 1);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
+}  // namespace

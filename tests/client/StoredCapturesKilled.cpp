@@ -1,0 +1,215 @@
+// A stored capture outlives its process, whenever that is killed: it comes back whole until its picture was confirmed.
+
+#include "client/StoredCaptures.h"
+#include "fixtures/Chance.h"
+#include "storage/VYNIOController.h"
+
+#include <pictral/VynBuffer.h>
+
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+constexpr char kStore[] = "/data/vendor/camera_process/0";
+constexpr int kFrames = 3;
+
+// What a process tells before it may be killed.
+enum Note : int64_t { READY, STORED, CONFIRMING, CONFIRMED, BROKEN };
+struct NotedJob {
+    Note note;
+    int64_t identity;
+};
+
+int lumaOf(int64_t identity, int64_t frame) { return 40 + static_cast<int>((identity * 37 + frame * 11) % 160); }
+
+bool isFilledWith(AHardwareBuffer* image, int luma) {
+    const PlaneLock lock(image, kLockRead);
+    if (!lock) return false;
+    const VynBufferPlane& plane = lock.planes.planes[0];
+    for (uint32_t y = 0; y < lock.planes.height; ++y)
+        for (uint32_t x = 0; x < lock.planes.width; ++x)
+            if (plane.data[y * plane.rowStride + x] != luma) return false;
+    return true;
+}
+
+class KilledProcesses : public StoredCaptures {
+protected:
+    KilledProcesses() : StoredCaptures(false) {}
+
+    void storeMarked(int64_t identity) {
+        const KV params = later(identity, kFrames);
+        start(params);
+        for (int i = 1; i <= kFrames; ++i) frame(params, i, lumaOf(identity, i));
+        request(params);
+        settle();
+    }
+    // Every byte is there that belongs to the identity.
+    static bool isWhole(VYNIOController& store, const JobInfo& job) {
+        std::vector<CacheItem> items;
+        int32_t result = IO_OK, source = DEFER_DATA_NONE;
+        store.loadJob(job, items, result, source, [](CacheItem*) {});
+        bool isGood = result == IO_OK && items.size() == kFrames + 3;
+        for (const CacheItem& item : items) {
+            isGood &= item.params && !item.params->empty();
+            if (item.task.type == DEFER_ADD)
+                isGood &= item.imageInfo.logicMetadata && item.imageInfo.imageBuffer &&
+                          isFilledWith(item.imageInfo.imageBuffer, lumaOf(job.jobId, item.imageInfo.frameId));
+            VYNFileStorage::releaseOneTask(item, nullptr);
+        }
+        return isGood;
+    }
+    // Notes what the store holds before a new process touches it.
+    void checkStore(const std::set<int64_t>& expected) {
+        VYNIOController store(nullptr, kStore);
+        std::set<int64_t> whole;
+        for (const JobInfo& job : VYNFileStorage::getDiskJobInfo(kStore)) {
+            if (!job.valid) continue;
+            if (!isWhole(store, job)) note(BROKEN, job.jobId);
+            whole.insert(job.jobId);
+        }
+        for (const int64_t identity : expected)
+            if (!whole.contains(identity)) note(BROKEN, identity);
+    }
+
+    void note(Note what, int64_t identity) {
+        const NotedJob job{what, identity};
+        if (write(mPipe[1], &job, sizeof job) != sizeof job) _exit(1);
+    }
+    // Runs the work in a process of its own, which is killed some time after it is ready, if a time is given. True when
+    // it ended by itself.
+    template <class Work>
+    bool runProcess(std::optional<int> killAfterMs, Work work) {
+        EXPECT_EQ(pipe(mPipe), 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            close(mPipe[0]);
+            work();
+            _exit(0);
+        }
+        close(mPipe[1]);
+        notes.clear();
+        for (NotedJob job; read(mPipe[0], &job, sizeof job) == sizeof job;) {
+            notes.push_back(job);
+            if (job.note != READY || !killAfterMs) continue;
+            std::this_thread::sleep_for(std::chrono::milliseconds(*killAfterMs));
+            kill(child, SIGKILL);
+        }
+        close(mPipe[0]);
+        int status = 0;
+        waitpid(child, &status, 0);
+        for (const auto& [what, identity] : notes) {
+            EXPECT_NE(what, BROKEN) << "job " << identity;
+            if (what == STORED) stored.insert(identity);
+            if (what == CONFIRMING || what == BROKEN) stored.erase(identity);
+        }
+        return WIFEXITED(status) && WEXITSTATUS(status) == 0;
+    }
+
+    // Replays jobs and confirms them, until none is left or enough are done.
+    void finish(int most) {
+        for (int i = 0; i < most && command(START) == 0; ++i) {
+            const Result picture = result();
+            if (picture.message != PICTURE || abs(picture.brightness - lumaOf(picture.identity, 1)) > 3)
+                note(BROKEN, picture.identity);
+            note(CONFIRMING, picture.identity);
+            command(FINISH, id(picture.identity));
+        }
+        settle();
+    }
+
+    std::vector<NotedJob> notes;
+    std::set<int64_t> stored;  // must come back
+
+private:
+    int mPipe[2]{};
+};
+
+TEST_F(KilledProcesses, LoseNoStoredCapture) {
+    int64_t next = 1;
+    size_t total = 0;
+    for (const int seed : seeds(20)) {
+        Chance chance(seed);
+        runProcess(chance.upTo(100), [&] {
+            checkStore(stored);
+            open();
+            note(READY, 0);
+            for (;; ++next) {
+                storeMarked(next);
+                note(STORED, next);
+                if (chance.upTo(2) == 0) finish(1 + chance.upTo(2));
+            }
+        });
+        for (const auto& [what, identity] : notes) {
+            next = std::max(next, identity + 1);
+            total += what == STORED;
+        }
+        next += 1;  // one may be half written
+        if (HasFailure()) FAIL() << "seed " << seed;
+    }
+    EXPECT_GT(total, 0u);
+    EXPECT_TRUE(runProcess({}, [&] {
+        checkStore(stored);
+        open();
+        finish(1 << 20);
+        if (number() != 0) note(BROKEN, 0);
+    }));
+    EXPECT_EQ(stored.size(), 0u);
+}
+
+TEST_F(KilledProcesses, LoseNoneAtAnyStepOfTheStore) {
+    int deaths = 0;
+    for (bool lives = false; !lives; ++deaths) {
+        ASSERT_LT(deaths, 200);
+        SCOPED_TRACE("before call " + std::to_string(deaths + 1));
+        lives = runProcess({}, [&] {
+            open();
+            standin::dieAtFileCall(deaths + 1);
+            storeMarked(1);
+            note(STORED, 1);
+            finish(1);
+            note(CONFIRMED, 1);
+        });
+        const bool isConfirmed = !notes.empty() && notes.back().note == CONFIRMED;
+        EXPECT_EQ(lives, isConfirmed);
+        EXPECT_TRUE(runProcess({}, [&] {  // the next process
+            checkStore(stored);
+            open();
+            finish(1);
+            command(DELETE, id(1));  // what was never whole
+            settle();
+            if (!folders().empty()) note(BROKEN, 1);
+        }));
+    }
+    EXPECT_GT(deaths, 10);
+}
+
+// The disk takes no more than small files: the photo is lost, but the client hears of it and goes on.
+TEST_F(KilledProcesses, AreNotNeededForALossOnAFullDisk) {
+    EXPECT_TRUE(runProcess({}, [&] {
+        open();
+        const KV params = later(1, kFrames);
+        start(params);
+        for (int i = 1; i <= kFrames; ++i) frame(params, i);
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit former{RLIM_INFINITY, RLIM_INFINITY}, small{4096, RLIM_INFINITY};
+        setrlimit(RLIMIT_FSIZE, &small);  // of frames, not of the other items
+        request(params);
+        settle();
+        setrlimit(RLIMIT_FSIZE, &former);
+        const std::vector<Pairs> failures = told(FAILED);
+        if (failures.at(0).at("failed_reason") != "REASON_FILE_INVALID") note(BROKEN, 1);
+        command(DELETE, id(1));
+        storeMarked(2);
+        finish(1);
+    }));
+    ASSERT_EQ(notes.size(), 1u);
+    EXPECT_EQ(notes[0].identity, 2);
+}
+
+}  // namespace
