@@ -64,8 +64,8 @@ extern "C" {
 
 // ---- life
 PICTRAL_API void camVynInitEnv(int userId);
-// "key_vyn_version" chooses the manager: "VYNVersion5" or "VYNVersion6". Anything else means version 3, which isn't
-// built yet: the result is 0 all the same, and the calls that follow give -1. The notify callback is not used.
+// "key_vyn_version" chooses the manager: "VYNVersion5" or "VYNVersion6". Anything else means version 3, which takes a
+// capture as a whole, with its request. The notify callback is not used.
 PICTRAL_API int camVynCreate(VYNNotifyCallback notify, VYNDataCallback data, VYNBoostCallback event, int userId,
                              const KV& params);
 PICTRAL_API int camVynCreateWrapper(VYNDataCallback data, VYNBoostCallback event, int userId, const KV& params,

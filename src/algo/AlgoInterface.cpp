@@ -106,6 +106,7 @@ AlgoInterface::AlgoInterface(NotifyCallback, VYNDataCallback dataCallback, void*
 }
 
 AlgoInterface::~AlgoInterface() {
+    for (uint32_t users = ispUsers(); users > 0; --users) closeIspDev();  // initialised and never given up
     VYN_DELETE(mRefFrameSelector);
     VYN_DELETE(mRefFrameProcessor);
     if (mZOLTLoad && !mZOLTLoad->IsSkelUnLoadable()) {

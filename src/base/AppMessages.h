@@ -16,10 +16,14 @@ void callbackToApp(VYNDataCallback callback, CallBackMsgType type, std::vector<s
 // Before a result names the images of its capture: those that the client has closed early belong to them, too.
 void addClosedImages(PictralData& data);
 
+// The client closes the images that it lent for the capture. After a failure this is all that it hears of it.
+void closeAppImages(VYNDataCallback callback, PictralData& data);
+
 // In the parameters of CALLBACK_MSG_RELEASE_IMAGES: the capture has failed, no picture comes.
 inline constexpr char kEndedWithoutPicture[] = "capture_ended_without_picture";
 
 }  // namespace android
 using android::addClosedImages;
 using android::callbackToApp;
+using android::closeAppImages;
 using android::kEndedWithoutPicture;

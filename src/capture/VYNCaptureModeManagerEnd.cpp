@@ -34,7 +34,6 @@ namespace {
 
 constexpr char kTimeLabel[] = "parallel_proc_unit_";
 constexpr char kNextJobPipeline[] = "hrNotifyNextJob";
-constexpr int kCloseAppImages = 7;  // message of the data callback
 constexpr int kErrorOfBothKinds = 3;
 
 // The library owns the descriptors of a request until a result takes them over, which sets the parameter to -1.
@@ -467,19 +466,9 @@ void VYNCaptureModeManager::cancelProcess(void* command) {
     closeAppImages(*data);
 }
 
-// The client closes the images that it lent for the capture. After a failure this is all that it hears of it.
 void VYNCaptureModeManager::closeAppImages(PictralData& data) {
     VYNSimulation::endRecordingOf(data.identity);
-    if (!mDataCallback) return;
-    addClosedImages(data);
-    callback_data_t result;
-    result.timeStamp = data.identity;
-    result.pInputImages = &data.appInputImages;
-    if (!data.param("need_clear_pipeline", false) && data.param("capture_job_type", 0) != 1)
-        result.params = {{kEndedWithoutPicture, "true"}};
-    VYN_LOGI(LOGIC, "appInputImages.size: %d", static_cast<int>(data.appInputImages.size()));
-    VYN_LOGI(LOGIC, "callback to JNI, close_app_input_images!");
-    mDataCallback(kCloseAppImages, {result}, nullptr, {});
+    android::closeAppImages(mDataCallback, data);
 }
 
 // What the algorithms of a stopped job still hold. The one that hands over to the next job may have done so already.

@@ -10,6 +10,7 @@
 #include "client/ClientState.h"
 #include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
+#include "manager/VYNManager.h"
 
 #include <dlfcn.h>
 #include <unistd.h>
@@ -74,7 +75,8 @@ void publish(T*& global, T* object) {
 void createManager(const CreateChoice& choice, VYNDataCallback data, VYNBoostCallback event, int userId) {
     const bool mayDefer = choice.version == "VYNVersion6";
     if (!mayDefer && choice.version != "VYNVersion5") {
-        VYN_LOGE(LOGIC, "%s is not supported, no manager is created", choice.version.c_str());
+        g_manager = vynNewTraced<VYNManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
+                                             g_pVYNInterfaceLibHandle, choice.needClient);
         return;
     }
     auto* manager = vynNewTraced<VYNCaptureManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,

@@ -2,7 +2,6 @@
 
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNJsonParser.h"
-#include "base/VYNLibrary.h"
 #include "base/VYNProperties.h"
 #include "capture/CaptureThreads.h"
 #include "reference/select/VYNRefFrameSelector.h"
@@ -57,21 +56,7 @@ VYNCaptureManager::VYNCaptureManager(VYNNotifyCallback notify, VYNDataCallback d
         const std::lock_guard lock(sPmeMutex);
         gPme = this;
     }
-    if (pthread_create(&m_cmdThread.mThread, nullptr, vynRoutine, this) == 0)
-        m_cmdThread.mThreadRunning = true;
-    else
-        VYN_LOGE(LOGIC, "vynRoutine thread launch faild");
-    m_cmdThread.sendCmd(VYN_START, nullptr, false, VYN_STREAM_CAPTURE);
-}
-
-void VYNCaptureManager::findLibraryEntries(void* library, bool needClient) {
-    if (!library) return;
-    if (needClient && !vynFindEntry(library, "createClient", m_createClient))
-        VYN_LOGE(LOGIC, "can not find createClient in libquillalgos.so");
-    if (vynFindEntry(library, "InitItfLogInfoFunc", mInitItfLogInfoFunc))
-        VYN_LOGI(ALGO_INTERFACE, "Get mInitItfLogInfoFunc sucessfully!");
-    else
-        VYN_LOGE(ALGO_INTERFACE, "Get mInitItfLogInfoFunc failed, no function getAlgoWrapperList in libquillalgos.so!");
+    startWorker(vynRoutine, this);
 }
 
 // The threads and timers go first, then what they use: an open capture ends, the worker finishes what is queued, then
@@ -252,47 +237,10 @@ bool VYNCaptureManager::isIdle() {
            m_isWaitingCmd;
 }
 
-int VYNCaptureManager::getRuntimeInfo(runtime_info_t& info) {
-    constexpr int kBytesToMiB = 20;
-    info = {};
-    {
-        const std::lock_guard lock(m_memMutex);
-        int64_t bytes = 0;
-        for (const auto& [identity, size] : m_identityMemMap) bytes += size;
-        info.mInputMemSize = static_cast<int32_t>(bytes >> kBytesToMiB);
-    }
-    const auto addEstimates = [&info](const void* data) {
-        const auto* record = static_cast<const PictralData*>(data);
-        if (!record) return;
-        info.mSingleAlgoMaxRunMem =
-            std::max(info.mSingleAlgoMaxRunMem, static_cast<int32_t>(record->singleAlgoMaxRunMem));
-        info.mTotalTimeEstimate += static_cast<int32_t>(record->totalTimeEstimate);
-    };
-    const std::lock_guard lock(m_cacheMutex);
-    for (int i = 0; const VYNCmd* cmd = m_cmdThread.peekCmd(QUEUE_PROCESS, i); ++i) {
-        if (cmd->type == VYN_START_CAPTURE) ++info.mProcessCntPending;
-        addEstimates(cmd->data);
-    }
-    for (const void* data : m_cmdThread.getPreProcessDataSet()) addEstimates(data);
-    return 0;
-}
-
-int VYNCaptureManager::getHoldBuffers(int hash) {
-    const std::lock_guard lock(m_memMutex);
-    const auto count = m_holdBufferCount.find(hash);
-    return count == m_holdBufferCount.end() ? 0 : count->second.load();
-}
-
 VYNRefFrameSelector* VYNCaptureManager::getRefFrameSelector() { return m_algoInterface->getRefFrameSelector(); }
 VYNRefFrameProcessor* VYNCaptureManager::getRefFrameProcessor() { return m_algoInterface->getRefFrameProcessor(); }
 void* VYNCaptureManager::getISPDeviceMgr() { return m_algoInterface->getISPDeviceMgr(); }
 void VYNCaptureManager::adjustInputSeq(PictralData* data) { m_algoInterface->adjustInputSeq(data); }
-
-camera_metadata* VYNCaptureManager::getMetadataByLogicCameraId(int logicCameraId) {
-    const std::lock_guard lock(m_stateMutex);
-    const auto metadata = m_staticMetadataMap.find(logicCameraId);
-    return metadata == m_staticMetadataMap.end() ? nullptr : metadata->second.get();
-}
 
 int VYNCaptureManager::remapInputImages(PictralData* data) {
     const ClientPtr client = this->client();

@@ -1,18 +1,12 @@
 #pragma once
 
-#include <pictral/AlgoInterface.h>
 #include <pictral/PictralData.h>
-#include <pictral/VYNCmdThread.h>
 #include <pictral/VYNThreadPool.h>
-#include <pictral/VynBuffer.h>
-#include <pictral/companion/quillalgos.h>
 
 #include "base/VYNTimer.h"
-#include "manager/VYNManagerBase.h"
-#include "manager/WorkRecords.h"
+#include "manager/CaptureManagerGround.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <csignal>
 #include <cstdint>
 #include <list>
@@ -30,14 +24,13 @@ namespace android {
 class AutoTimeCalculater;
 class PreviewDecisionInput;
 class VYNCaptureModeManager;
-class VYNPulvane;
 class VYNRefFrameProcessor;
 class VYNRefFrameSelector;
 
 // The capture manager of versions 5 and 6: every call becomes a command that its worker "vynRoutine" handles. Client
 // calls come from one thread; timer callbacks, pool threads and the worker join in. Locks: m_clientMutex, then
 // m_cacheMutex or m_idleMutex, then the queue's mutex or m_timerMutex; m_memMutex alone; m_stateMutex innermost.
-class VYNCaptureManager : public VYNManagerBase {
+class VYNCaptureManager : public CaptureManagerGround {
 public:
     VYNCaptureManager(VYNNotifyCallback notify, VYNDataCallback data, VYNBoostCallback event, void* libHandle,
                       bool needClient);
@@ -47,15 +40,12 @@ public:
     static void* vynRoutine(void* manager);
     int onStartVyn(VYNCaptureManager* manager);
     bool isIdle();
-    int getRuntimeInfo(runtime_info_t& info) override;
-    int getHoldBuffers(int hash) override;
     VYNCaptureModeManager* getCapModeManager() { return m_capModeMgr; }
     AlgoInterface* getAlgoInterface() { return m_algoInterface; }
     VYNRefFrameSelector* getRefFrameSelector();
     VYNRefFrameProcessor* getRefFrameProcessor();
     void* getISPDeviceMgr();
     VYNVendorTagMap* getVendorTAG() { return &m_vendorTagMap; }
-    camera_metadata* getMetadataByLogicCameraId(int logicCameraId);
     int remapInputImages(PictralData* data);
     void adjustInputSeq(PictralData* data);
     bool supportByExtension(std::string name, char list[][128], int count);
@@ -144,7 +134,6 @@ private:
         std::string disabledAlgos;
         bool fromCameraExtension = false;
     };
-    using ClientPtr = std::shared_ptr<AlgoClient>;
     // A capture that waits aside while a call is for another one.
     struct OpenCapture {
         RecordPtr record;
@@ -168,8 +157,6 @@ private:
     };
     static constexpr int kIdleTimer = 5, kDeinitTimer = 9;
 
-    void findLibraryEntries(void* library, bool needClient);
-
     // worker
     void runWorker();
     VYNCmd* takeCommand(bool updateSeq);
@@ -189,13 +176,8 @@ private:
     // state that any thread may ask for
     Settings settingsOf(const PictralData& record);
     void keepSettings(const Settings& settings, bool forDeferJob);
-    ClientPtr client();
-    ClientPtr makeClient(int captureMode);
-    void replaceClient(PictralData* record);
-    void releaseRetiredClients();
-    bool hasRecordInWork();
-    void keepCameraData(const init_info& info, int logicCameraId);
-    void describeCamera(PictralData& record, camera_metadata* metadata, int masterPipeline);
+    bool countsAsPending(const VYNCmd& command) override { return command.type == VYN_START_CAPTURE; }
+    bool hasRecordInWork() override;
 
     static std::shared_mutex sPmeMutex;  // over gPme: timer callbacks hold it shared while they use the manager
 
@@ -233,34 +215,18 @@ private:
     RecordPtr postProcess(RecordPtr record);
 
     // decision
-    void replayInit(AlgoClient& client, VYNCapMode& capMode);
     void completeInput(PreviewDecisionInput& input, const void* metadata, int64_t otherMemory);
     void updateFlicker(const void* metadata);
     int64_t heldMemory();
 
-    AlgoInterface* m_algoInterface = nullptr;  // owned
-    VYNCmdThread m_cmdThread;
-    std::mutex m_cacheMutex;  // the command mutex: fetching a command, and deciding between posting and holding one
-    std::condition_variable m_preprocessDone;  // with m_cacheMutex: a record has left its pre-processing
-    std::mutex m_timerMutex;                   // while a timer is created or deleted
-    std::mutex m_idleMutex;                    // while the teardown of algorithms is allowed or forbidden
-    std::mutex m_memMutex;                     // over the next three and m_perFrameMemSize
-    std::map<int64_t, int64_t> m_identityMemMap;
-    std::map<uint64_t, int64_t> m_seqMemMap;
-    std::map<int32_t, std::atomic<int32_t>> m_holdBufferCount;  // by the image reader's hash
+    std::mutex m_timerMutex;  // while a timer is created or deleted
+    std::mutex m_idleMutex;   // while the teardown of algorithms is allowed or forbidden
+    std::map<uint64_t, int64_t> m_seqMemMap;  // under m_memMutex, as the next one
     int64_t m_perFrameMemSize = 0;
 
-    std::mutex m_stateMutex;         // over the settings, the client pointers and the map of static metadata
-    VYNVendorTagMap m_vendorTagMap;  // filled once, before the first capture
-    Settings m_settings;
+    Settings m_settings;  // under m_stateMutex, as the next one
     std::optional<Settings> m_deferJobSettings;
-    std::map<int, MetaRef> m_staticMetadataMap;  // by logical camera id
-    ClientPtr m_algoClient;                      // none for the camera service
-    std::vector<ClientPtr> m_retiredClients;     // records in work may still name them
-    MetaRef m_replayedStaticMetadata;            // of the last replayed initialisation
 
-    VYNPulvane* m_pulvane = nullptr;  // owned
-    quillalgos::createClient* m_createClient = nullptr;
     VYNCaptureModeManager* m_capModeMgr = nullptr;
     uint64_t m_lastSeqId = VYNCmdThread::kNoSeqId;  // the worker's
     std::atomic<int32_t> m_processedCount{0};
@@ -268,7 +234,6 @@ private:
     std::unique_ptr<VYNPosixTimer> m_timers[10];
     std::vector<VYNCapMode> m_timerSkipModes;
     VYNDataCallback m_dataCallback = nullptr;
-    quillalgos::InitItfLogInfoFunc* mInitItfLogInfoFunc = nullptr;
     int32_t m_algoUninitDelayTime = 5;
     AutoTimeCalculater* m_captureTimer = nullptr;  // owned
     std::atomic<int32_t> m_initFlag{0};

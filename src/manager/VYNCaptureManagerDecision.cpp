@@ -145,14 +145,6 @@ int VYNCaptureManager::handlerPreviewMetaArrived(decisionResult_info_t& result, 
     return ret;
 }
 
-// A replayed initialisation for the client, which may keep the static metadata until the next one.
-void VYNCaptureManager::replayInit(AlgoClient& client, VYNCapMode& capMode) {
-    const RecordPtr record = makeRecord(&m_vendorTagMap);
-    if (VYNDump::replaceInitParam(record.get(), capMode) != 0) return;
-    client.init(record.get(), capMode, &m_vendorTagMap);
-    m_replayedStaticMetadata.reset(record->staticMetadata);
-}
-
 void VYNCaptureManager::completeInput(PreviewDecisionInput& input, const void* metadata, int64_t otherMemory) {
     VYNParamsHolder& params = input.params();
     decisionInput_info_t& info = input.info;

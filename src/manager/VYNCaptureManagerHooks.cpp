@@ -4,8 +4,6 @@
 
 #include <pictral/VYNCoreLog.h>
 
-#include <utility>
-
 namespace android {
 
 int VYNCaptureManager::onStartCapture(PictralData* data) {
@@ -32,8 +30,7 @@ int VYNCaptureManager::beforeCapture(const KV& params) {
     return ret;
 }
 
-// The measured size replaces what the start had estimated. The record remembers which buffers it counted: images are
-// closed and moved before its processing gives them back.
+// The measured size replaces what the start had estimated.
 int VYNCaptureManager::afterCapture(PictralData* data) {
     {
         const std::lock_guard lock(m_memMutex);
@@ -41,11 +38,7 @@ int VYNCaptureManager::afterCapture(PictralData* data) {
         const auto size = data->param<int64_t>("capture_mem_size", 0);
         m_identityMemMap[data->identity] = size;
         m_perFrameMemSize = data->frameNum > 0 ? size / data->frameNum : 0;
-        for (const image_info_t& image : data->appInputImages) {
-            if (image.hash == 0) continue;
-            ++m_holdBufferCount[image.hash];
-            data->heldImageHashes.push_back(image.hash);
-        }
+        countHeldImages(*data);
     }
     return isDeferred(*data) ? 0 : onAfterCapture(data);
 }
@@ -68,7 +61,7 @@ int VYNCaptureManager::afterProcess(PictralData* data) {
     {
         const std::lock_guard lock(m_memMutex);
         m_identityMemMap.erase(data->identity);
-        for (const int32_t hash : std::exchange(data->heldImageHashes, {})) --m_holdBufferCount[hash];
+        uncountHeldImages(*data);
         int64_t held = 0;
         for (const auto& [identity, size] : m_identityMemMap) held += size;
         data->pParamsHolder->set("vyn_cache_memory", held);

@@ -55,7 +55,7 @@ void VYNCaptureManager::init(const init_info& info) {
     VYNZmu::getInstance().setZMUPkgName(params.get("package_name"));
     if (!forDeferJob) prepareDumps(params.get("package_name"), settings.fromCameraExtension);
     keepCameraData(info, record->logicCameraId);
-    getEvStep(info.staticMetadata);  // for all exposures that follow
+    getEvStep(getMetadataByLogicCameraId(record->logicCameraId));  // for all exposures that follow
     describeCamera(*record, record->logicMetadata[0], -1);
     VYN_LOGI(LOGIC,
              "app set init mode: %d, modeName: %s, logic cameraId: %d, staticMetadata: %p, initInfo.staticMetadata: "
@@ -106,63 +106,6 @@ VYNCaptureManager::Settings VYNCaptureManager::settingsOf(const PictralData& rec
     const bool forDeferJob = isDeferred(record) || record.param("init_for_defer_job", 0) != 0;
     const std::lock_guard lock(m_stateMutex);
     return forDeferJob && m_deferJobSettings ? *m_deferJobSettings : m_settings;
-}
-
-// The first static metadata of a camera and the first list of vendor tags stay: records point to them.
-void VYNCaptureManager::keepCameraData(const init_info& info, int logicCameraId) {
-    if (info.staticMetadata && !getMetadataByLogicCameraId(logicCameraId)) {
-        MetaRef copy(VYNMetadata::copyMetadata(info.staticMetadata));
-        const std::lock_guard lock(m_stateMutex);
-        MetaRef& kept = m_staticMetadataMap[logicCameraId];
-        if (!kept) kept = std::move(copy);
-    }
-    VYNVendorTagMap tags;
-    for (const auto& [name, id] : info.vendorTags) tags.emplace(name, parseNumber<uint32_t>(id, 0));
-    const std::lock_guard lock(m_stateMutex);
-    if (m_vendorTagMap.empty() && !tags.empty()) m_vendorTagMap = std::move(tags);
-}
-
-void VYNCaptureManager::describeCamera(PictralData& record, camera_metadata* metadata, int masterPipeline) {
-    record.pVendorTAG = &m_vendorTagMap;
-    record.staticMetadata = getMetadataByLogicCameraId(record.logicCameraId);
-    record.pAlgoInterface = m_algoInterface;
-    record.physicCameraId = logic2Physic(metadata, &m_vendorTagMap, record.logicCameraId, record.pParamsHolder,
-                                         record.capMode, masterPipeline, true);
-}
-
-// ---- the companion's client object
-
-VYNCaptureManager::ClientPtr VYNCaptureManager::client() {
-    const std::lock_guard lock(m_stateMutex);
-    return m_algoClient;
-}
-
-VYNCaptureManager::ClientPtr VYNCaptureManager::makeClient(int captureMode) {
-    AlgoClient* made = m_createClient ? m_createClient(captureMode) : nullptr;
-    if (!made) return nullptr;
-    VYNMemTrace::nativeMemAdd(VYNMemTrace::mapInsert(made, sizeof(AlgoClient), __FILE_NAME__, __LINE__));
-    return {made, [](AlgoClient* client) { VYN_DELETE(client); }};
-}
-
-// Records in work name the former client by address, so it lives on until they are gone.
-void VYNCaptureManager::replaceClient(PictralData* record) {
-    ClientPtr made = makeClient(record->capMode);
-    if (made) made->init(record, record->capMode, &m_vendorTagMap);
-    const std::lock_guard lock(m_stateMutex);
-    if (m_algoClient) m_retiredClients.push_back(std::move(m_algoClient));
-    m_algoClient = std::move(made);
-}
-
-// On the worker, between two commands.
-void VYNCaptureManager::releaseRetiredClients() {
-    std::vector<ClientPtr> retired;
-    {
-        const std::lock_guard lock(m_stateMutex);
-        retired.swap(m_retiredClients);
-    }
-    if (retired.empty() || !hasRecordInWork()) return;
-    const std::lock_guard lock(m_stateMutex);
-    m_retiredClients.insert(m_retiredClients.end(), retired.begin(), retired.end());
 }
 
 bool VYNCaptureManager::hasRecordInWork() {

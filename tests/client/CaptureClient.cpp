@@ -56,7 +56,7 @@ KV CaptureClient::capture(int64_t identity, int frames, const KV& more) const {
     return params;
 }
 
-int CaptureClient::frame(const KV& params, int64_t frameId, int luma) {
+image_info_t CaptureClient::image(int64_t frameId, int luma) {
     constexpr uint32_t kNv21 = 17;
     const AHardwareBuffer_Desc desc{kWidth, kHeight, 1, kNv21, 0x33, 0, 0, 0};
     image_info_t image;
@@ -79,13 +79,19 @@ int CaptureClient::frame(const KV& params, int64_t frameId, int luma) {
     image.timestamp = frameId * 33'000'000;
     image.logicMetadata = camVynMetadataCopy(block);
     free_camera_metadata(block);
+    return image;
+}
 
+void CaptureClient::giveBack(const image_info_t& image) {
+    AHardwareBuffer_release(image.imageBuffer);
+    free(image.logicMetadata);
+}
+
+int CaptureClient::frame(const KV& params, int64_t frameId, int luma) {
+    const image_info_t image = CaptureClient::image(frameId, luma);
     KV answer;
     const int result = camVynAddFrameBuff({image}, params, {}, answer);
-    if (result != 0) {
-        AHardwareBuffer_release(image.imageBuffer);
-        free(image.logicMetadata);
-    }
+    if (result != 0) giveBack(image);
     return result;
 }
 

@@ -43,6 +43,8 @@ protected:
     // The parameters of one capture, the same for its start, frames and request.
     KV capture(int64_t identity, int frames, const KV& more = {}) const;
     int start(const KV& params) { return camVynStartCapture(params); }
+    static image_info_t image(int64_t frameId, int luma = 100);
+    static void giveBack(const image_info_t& image);
     int frame(const KV& params, int64_t frameId, int luma = 100);  // gives back what the library refuses
     int request(const KV& params, int64_t frameId = 1);
     void take(int64_t identity, int frames, const KV& more = {});  // all of these

@@ -19,21 +19,20 @@ TEST(Create, TakesTheFirstOfItsTwoKeys) {
     phone.library("/odm/lib64/libquillalgos.so", testalgos::kFile);
     const struct {
         KV params;
-        bool created;
         const char* version;
         bool defers = false;
     } cases[] = {
-        {{}, false, "former"},
-        {{{"key_vyn_version", "VYNVersion5 "}}, false, "VYNVersion5 "},
-        {{{"vyn_caller", "vistrel"}, {"key_vyn_version", "VYNVersion5"}}, false, "former"},
-        {{{"key_vyn_version", "VYNVersion5"}, {"vyn_caller", "camera_service"}}, true, "VYNVersion5"},
-        {{{"other", ""}, {"key_vyn_version", "VYNVersion6"}}, true, "VYNVersion6", true},
+        {{}, "former"},
+        {{{"key_vyn_version", "VYNVersion5 "}}, "VYNVersion5 "},
+        {{{"vyn_caller", "vistrel"}, {"key_vyn_version", "VYNVersion5"}}, "former"},
+        {{{"key_vyn_version", "VYNVersion5"}, {"vyn_caller", "camera_service"}}, "VYNVersion5"},
+        {{{"other", ""}, {"key_vyn_version", "VYNVersion6"}}, "VYNVersion6", true},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(textOf(each.params));
         VYNSimulation::m_VYNVersion = "former";
         EXPECT_EQ(camVynCreate(nullptr, nullptr, nullptr, 0, each.params), 0);
-        EXPECT_EQ(g_manager != nullptr, each.created);
+        EXPECT_NE(g_manager, nullptr);
         EXPECT_EQ(VYNSimulation::m_VYNVersion, each.version);
 
         VYNManagerBase* const first = g_manager;
