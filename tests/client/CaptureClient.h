@@ -13,6 +13,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -59,6 +60,7 @@ protected:
     std::function<void(int64_t identity)> inCallback;  // runs inside the data callback of pictures
     // Of the messages that carry texts, keys and values in turn.
     std::function<void(int type, const std::vector<std::string>& pairs)> onMessage;
+    std::map<std::string, std::vector<std::string>> answer;  // to such messages
 
 private:
     static void onData(int type, const std::vector<callback_data_t>& results, void* context, const KV& params);
