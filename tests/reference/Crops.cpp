@@ -85,8 +85,13 @@ TEST_F(Crops, TheSnapshotsCropIsScaledToTheImage) {
 
     tagSnapshot(0, {2000, 1500, 4000, 3000}, {8000, 6000}, 80, -40);
     EXPECT_EQ(cropOf(0), (RECT{1080, 710, 2000, 1500})) << "moved in the image";
-    tag(1, "com.kelmar.snapshot.outputshift.list", std::vector<int32_t>{80, -40, 1, 1});
+    tagSnapshot(0, {2000, 1500, 4000, 3000}, {8000, 6000}, 80, -40, 3);
+    EXPECT_EQ(cropOf(0), kMiddle) << "another camera's size is not known";
+    const std::string shift = "com.kelmar.snapshot.outputshift";
+    tag(1, shift, std::vector<int32_t>{5, 5});
+    tag(1, shift + ".list", std::vector<int32_t>{80, -40, 1, 1});
     EXPECT_EQ(cropOf(0), (RECT{1040, 730, 2000, 1500})) << "moved on the sensor";
+    EXPECT_EQ(VYNMetadata::getValue(metadataOf(0), tags, shift.c_str(), 0), 80) << "the merge reads it from the frame";
     tag(1, "com.kelmar.snapshot.outputshift.list", std::vector<int32_t>{-4000, -4000, 1, 1});
     EXPECT_EQ(cropOf(0), (RECT{0, 0, 2000, 1500}));
 
@@ -95,10 +100,7 @@ TEST_F(Crops, TheSnapshotsCropIsScaledToTheImage) {
     set("composition_crop_bottom_ratio", 1.f);
     EXPECT_EQ(cropOf(0), (RECT{200, 0, 1600, 1500}));
 
-    tagSnapshot(1, kMiddle, {8000, 6000}, 80, 80, 3);
-    tag(1, "com.kelmar.snapshot.outputshift.list", std::vector<int32_t>{});
     RECT rect = kWhole;
-    burst->frameNum = 1;
     EXPECT_EQ(selector.getCropRect(burst.get(), 5, rect), -1);
     EXPECT_EQ(selector.getCropRect(nullptr, 0, rect), -1);
     EXPECT_EQ(rect, kWhole);
@@ -109,9 +111,9 @@ TEST_F(Crops, AQuadMosaicIsCroppedInItsOwnPixels) {
     addFrame();
     set("capture_feature_type", 72);
     tagSnapshot(0, {7, 7, 2000, 1500}, {8000, 6000}, 100, 4000);
-    EXPECT_EQ(cropOf(0), (RECT{3100, 2250, 2000, 1500})) << "back to the middle when it doesn't fit";
+    EXPECT_EQ(cropOf(0), (RECT{3100, 4500, 2000, 1500})) << "not further than the edge";
     tag(0, "com.kelmar.vyn.sat.snapshot.frameDimension", std::vector<int32_t>{1000, 750});
-    EXPECT_EQ(cropOf(0), (RECT{12, 0, 1000, 750}));
+    EXPECT_EQ(cropOf(0), (RECT{0, 0, 1000, 750}));
 }
 
 TEST_F(Crops, AnOlderCapturesSensorDoesNotCount) {
