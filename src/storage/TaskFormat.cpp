@@ -8,6 +8,7 @@
 
 #include <fcntl.h>
 #include <malloc.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -21,6 +22,7 @@ namespace android {
 namespace {
 
 constexpr size_t kCachedPiece = 1 << 20, kDirectPiece = 4 << 20;  // written at once
+constexpr size_t kHugePage = 2 << 20;                             // what the piece is aligned to
 constexpr uint32_t kLeastPair = 8;                                // two lengths
 constexpr size_t kImageInfoSize = 32;
 const char* const kBitmapKey = "waterwarkbmpobj";
@@ -169,10 +171,11 @@ FileSink::FileSink(int fd, bool direct, uint64_t length)
     : mFd(fd),
       mDirect(direct),
       mCapacity(direct ? kDirectPiece : kCachedPiece),
-      mPiece(
-          static_cast<uint8_t*>(VYNMemTrace::Native::posix_memalign(pageSize(), mCapacity, __FILE_NAME__, __LINE__))),
+      mPiece(static_cast<uint8_t*>(VYNMemTrace::Native::posix_memalign(kHugePage, mCapacity, __FILE_NAME__, __LINE__))),
       mGood(mPiece != nullptr) {
     if (!mPiece) VYN_LOGE(LOGIC, "VYN_MEM_MALLOC fail");
+    // The disk takes memory in one stretch much faster.
+    if (mPiece && direct && length >= mCapacity) madvise(mPiece.get(), mCapacity, MADV_HUGEPAGE);
     // The disk then writes in one go, and a full one is known before the work.
     const uint64_t page = pageSize();
     if (direct && fallocate(fd, 0, 0, static_cast<off_t>((length + page - 1) / page * page)) != 0)
