@@ -1,6 +1,7 @@
 #include "Burst.h"
 
 #include "Result.h"
+#include "Sensor.h"
 
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>
@@ -41,11 +42,16 @@ std::vector<Photo> listPhotos(const Options& options) {
 }
 
 // Says why not.
-bool canBecomeOnePicture(const std::vector<Photo>& photos, bool isHdr) {
+bool canBecomeOnePicture(const std::vector<Photo>& photos, const Options& options) {
+    const bool isHdr = options.isHdr;
     constexpr size_t kMostPhotos = 24;
     constexpr int64_t kMostPixels = 200'000'000;
     if (photos.size() > kMostPhotos) {
         fprintf(stderr, "%zu photos are too many: a burst has up to %zu\n", photos.size(), kMostPhotos);
+        return false;
+    }
+    if (options.isRaw && (photos.size() > 1 || isHdr)) {
+        fputs("A DNG holds a single frame\n", stderr);
         return false;
     }
     std::optional<PhotoSize> common;
@@ -102,14 +108,15 @@ Shot sceneShot() {
 
 std::optional<Burst> Burst::of(const Options& options) {
     Burst burst;
-    burst.mAlgos = options.isHdr ? "vyn_algo_hdr,vyn_algo_lpnr,vyn_algo_ai_deblur"
-                                 : "vyn_algo_mfll,vyn_algo_lpnr,vyn_algo_ai_deblur";
+    burst.mIsRaw = options.isRaw;
+    const std::string develop = options.isRaw ? "vyn_algo_raw2yuv" : options.isHdr ? "vyn_algo_hdr" : "vyn_algo_mfll";
+    burst.mAlgos = develop + ",vyn_algo_lpnr,vyn_algo_ai_deblur";
     if (options.isHdr)
         burst.mCompensations.assign(std::begin(kBracket), std::end(kBracket));
     else
-        burst.mCompensations.resize(std::size(kHand));
+        burst.mCompensations.resize(options.isRaw ? 1 : std::size(kHand));
     burst.mPhotos = listPhotos(options);
-    if (!canBecomeOnePicture(burst.mPhotos, options.isHdr)) return std::nullopt;
+    if (!canBecomeOnePicture(burst.mPhotos, options)) return std::nullopt;
     burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
     return burst;
 }
@@ -151,6 +158,7 @@ KV Burst::params(int64_t identity) const {
 }
 
 bool Burst::forEachFrame(const FrameFunc& take) const {
+    if (mIsRaw) return takeSensorFrame(take);
     return mPhotos.empty() ? forEachSceneFrame(take) : forEachPhoto(take);
 }
 
@@ -181,6 +189,12 @@ bool Burst::forEachSceneFrame(const FrameFunc& take) const {
         if (!frame || !take(frame, shot, static_cast<int>(number))) return false;
     }
     return true;
+}
+
+bool Burst::takeSensorFrame(const FrameFunc& take) const {
+    puts(mPhotos.empty() ? "Drawing the scene" : "Reading the photo");
+    AHardwareBuffer* const frame = exposeSensor(mPhotos.empty() ? drawScene(4000, 3000) : readPhoto(mPhotos[0].path));
+    return frame && take(frame, mShot, 1);
 }
 
 namespace {

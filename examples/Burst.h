@@ -40,10 +40,12 @@ public:
 private:
     bool forEachPhoto(const FrameFunc& take) const;
     bool forEachSceneFrame(const FrameFunc& take) const;
+    bool takeSensorFrame(const FrameFunc& take) const;
 
     std::string mAlgos;
     std::vector<int> mCompensations;  // of the exposures, in sixths; one for each frame of the drawn scene
     float mLight = 1;
+    bool mIsRaw = false;  // one frame, as the sensor sees it
     std::vector<Photo> mPhotos;  // none: the drawn scene
     Shot mShot;
 };

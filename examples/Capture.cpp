@@ -2,6 +2,7 @@
 // frames, request the picture, and write it to a file when it comes.
 
 #include "Burst.h"
+#include "Case.h"
 #include "Commands.h"
 #include "Hardware.h"
 #include "QuickPicture.h"
@@ -10,6 +11,8 @@
 
 #include <pictral/PictralApi.h>
 #include <pictral/VYNMemTrace.h>
+
+#include <fcntl.h>
 
 #include <chrono>
 #include <cstdio>
@@ -21,38 +24,56 @@
 namespace {
 
 constexpr char kUsage[] =
-    "pictral-capture [--hdr] [--later] [-o FILE] [photo.jpg ...]\n"
+    "pictral-capture [--hdr | --raw] [--later] [-o FILE] [photo.jpg ...]\n"
     "Makes one picture of a burst: of your photos of one scene, up to 24, or else of 8 noisy frames of a drawn scene.\n"
     "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
-    "The picture is written to pictral-capture.jpg or to the given file, and beside it the quick picture of a single\n"
-    "frame that the library shows meanwhile.\n"
+    "With --raw it is what the sensor saw, in a DNG file for raw developers: of the scene, or of one photo.\n"
+    "The picture is written to pictral-capture.jpg, or .dng, or to the given file, and beside it the quick picture of "
+    "a\n"
+    "single frame that the library shows meanwhile.\n"
     "With --later the burst is only stored; \"pictral-capture finish\" makes the pictures of all stored bursts.\n";
 constexpr char kDeveloperUsage[] =
     "\nFor developers of the library:\n"
     "--application  uses the library by transactions, and says whether it has given everything back\n"
     "--hardware     the phone has camera hardware, which encodes the picture\n"
-    "--times        writes into the picture which step ran when, and on which thread\n";
+    "--times        writes into the picture which step ran when, and on which thread\n"
+    "--record NAME  keeps all that the capture consumes in a folder\n"
+    "--replay NAME  takes it again from there\n";
 
 // The one parameter asks for the chart, the other says when the user pressed the button.
-KV withTimes(KV params) {
+KV timeParams(const Options& options) {
+    if (!options.showsTimes) return {};
     const auto now = std::chrono::system_clock::now().time_since_epoch();
-    params.push_back({"picture_visualization_enable", "1"});
-    params.push_back({"shutter_button_click_time",
-                      std::to_string(std::chrono::duration_cast<std::chrono::milliseconds>(now).count())});
-    return params;
+    return {{"picture_visualization_enable", "1"},
+            {"shutter_button_click_time",
+             std::to_string(std::chrono::duration_cast<std::chrono::milliseconds>(now).count())}};
 }
 
-}  // namespace
+KV operator+(KV list, const KV& more) {
+    list.insert(list.end(), more.begin(), more.end());
+    return list;
+}
 
-bool takeBurst(const Burst& burst, KV params, const KV& vendorTags) {
+// The library writes and closes it.
+KV fileParams(const Options& options) {
+    if (!options.isRaw) return {};
+    const int fd = open(options.output.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0666);
+    return {{"dng_fd", std::to_string(fd)}};
+}
+
+void initialise(const KV& params, const KV& vendorTags) {
     camera_metadata* camera = describeCamera();
     camVynInit(nullptr, params, vendorTags, camera);
     VYN_FREE(camera);
+}
+
+template <class ForEachFrame>
+bool takeFrames(KV params, ForEachFrame&& forEachFrame) {
     if (camVynStartCapture(params) != 0) return false;
     std::vector<image_info_t> frames;
     KV answer;
-    const bool isTaken = burst.forEachFrame([&](AHardwareBuffer* buffer, const Shot& shot, int number) {
+    const bool isTaken = forEachFrame([&](AHardwareBuffer* buffer, const Shot& shot, int number) {
         image_info_t frame = describe(buffer, shot, number);
         const bool isAccepted = camVynAddFrameBuff({frame}, params, {}, answer) == 0;
         if (isAccepted)
@@ -64,13 +85,31 @@ bool takeBurst(const Burst& burst, KV params, const KV& vendorTags) {
     return isTaken && camVynProcessImages(frames, params, {}, answer) == 0;
 }
 
+// A replay knows nearly all parameters of the capture.
+bool takeCase(const Burst& burst, const Options& options, const KV& vendorTags) {
+    KV params = burst.params(1);
+    initialise(params + replayParams(options.replay), vendorTags);
+    std::erase_if(params, [](const auto& pair) { return pair.key != "identity" && pair.key != "picture_date_time"; });
+    return takeFrames(params + fileParams(options), [&](const Burst::FrameFunc& take) {
+        return forEachBlankFrame(options.replay, burst.shot(), take);
+    });
+}
+
+}  // namespace
+
+bool takeBurst(const Burst& burst, KV params, const KV& vendorTags) {
+    initialise(params, vendorTags);
+    return takeFrames(params, [&](const Burst::FrameFunc& take) { return burst.forEachFrame(take); });
+}
+
 int capture(const std::vector<std::string>& arguments) {
     if (arguments == std::vector<std::string>{"--help"}) {
         fputs(kUsage, stdout);
         fputs(kDeveloperUsage, stdout);
         return EXIT_SUCCESS;
     }
-    const std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
+    std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
+    if (options && options->isRaw && options->output == "pictral-capture.jpg") options->output = "pictral-capture.dng";
     if (!options) {
         fputs(kUsage, stderr);
         return 2;
@@ -83,12 +122,18 @@ int capture(const std::vector<std::string>& arguments) {
     if (options->byTransactions) return report(takeByTransactions(*burst), *options) ? EXIT_SUCCESS : EXIT_FAILURE;
     const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onQuickAndWholePicture, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
-    KV params = options->showsTimes ? withTimes(burst->params(1)) : burst->params(1);
-    askForQuickPicture(params, *burst);
-    const Result result = takeBurst(*burst, params, hardware.vendorTags()) ? waitForResult() : Result();
+    const bool isTaken = options->replay.empty()
+                             ? takeBurst(*burst,
+                                         burst->params(1) + timeParams(*options) + recordingParams(options->record) +
+                                             fileParams(*options) + quickParams(*burst, *options),
+                                         hardware.vendorTags())
+                             : takeCase(*burst, *options, hardware.vendorTags());
+    const Result result = isTaken ? waitForResult() : Result();
     camVynDeinit(nullptr, {});
     camVynDestroy();
     hardware.report();
     reportQuickPicture(*burst, *options);
-    return report(result, *options) ? EXIT_SUCCESS : EXIT_FAILURE;
+    if (!report(result, *options)) return EXIT_FAILURE;
+    if (!options->record.empty()) printf("The case is in %s\n", caseFolder(options->record).c_str());
+    return EXIT_SUCCESS;
 }

@@ -17,6 +17,12 @@ std::optional<Options> readOptions(const std::vector<std::string>& arguments, co
             options.output = arguments[++i];
         else if (argument == "--hdr")
             options.isHdr = true;
+        else if (argument == "--raw")
+            options.isRaw = true;
+        else if (argument == "--record" && i + 1 < arguments.size())
+            options.record = arguments[++i];
+        else if (argument == "--replay" && i + 1 < arguments.size())
+            options.replay = arguments[++i];
         else if (argument == "--application")
             options.byTransactions = true;
         else if (argument == "--later")

@@ -8,6 +8,8 @@
 // What the user asks of a command: its photos or other words, and where the result goes.
 struct Options {
     bool isHdr = false;
+    bool isRaw = false;
+    std::string record, replay;   // a case of the developers, written or read
     bool byTransactions = false;  // as an application in a virtual machine
     bool isLater = false;         // the burst is only stored
     bool hasHardware = false;     // the phone's camera hardware takes part

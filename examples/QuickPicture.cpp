@@ -107,19 +107,19 @@ std::string quickName(const std::string& name) {
 
 // The library makes it as large as the preview, whose place it takes on the screen. A bracket begins with the frame
 // that suits, of others the sharpest is taken.
-void askForQuickPicture(KV& params, const Burst& burst) {
+KV quickParams(const Burst& burst, const Options& options) {
+    if (options.isRaw) return {};
     constexpr int kPreviewWidth = 1280;
     constexpr char kSharpestFrame[] = "2", kGivenFrame[] = "4";
     const PhotoSize size = burst.size();
     const int previewHeight = std::max(2, static_cast<int>(int64_t{kPreviewWidth} * size.height / size.width / 2 * 2));
-    const KV wishes = {{"quick_jpeg", "true"},
-                       {"quick_jpeg_version", "2"},
-                       {"capture_feature_type", burst.isBracket() ? kGivenFrame : kSharpestFrame},
-                       {"preview_width", std::to_string(kPreviewWidth)},
-                       {"preview_height", std::to_string(previewHeight)},
-                       {"crop_width", std::to_string(size.width)},
-                       {"crop_height", std::to_string(size.height)}};
-    params.insert(params.end(), wishes.begin(), wishes.end());
+    return {{"quick_jpeg", "true"},
+            {"quick_jpeg_version", "2"},
+            {"capture_feature_type", burst.isBracket() ? kGivenFrame : kSharpestFrame},
+            {"preview_width", std::to_string(kPreviewWidth)},
+            {"preview_height", std::to_string(previewHeight)},
+            {"crop_width", std::to_string(size.width)},
+            {"crop_height", std::to_string(size.height)}};
 }
 
 void onQuickAndWholePicture(int type, const std::vector<callback_data_t>& results, void* context, const KV& params) {

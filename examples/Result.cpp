@@ -29,6 +29,7 @@ std::string find(const KV& params, const std::string& key) {
 }
 
 Result readResult(int type, const callback_data_t& from) {
+    constexpr uint64_t kRaw = 2;
     Result result;
     KV info;
     camVynSetResultInfo(from, type, info);
@@ -38,6 +39,7 @@ Result readResult(int type, const callback_data_t& from) {
         const PlaneLock lock(from.image.imageBuffer, kLockRead);
         const uint8_t* bytes = lock.planes.planes[0].data;
         if (lock) result.jpeg.assign(bytes, bytes + from.codecSize);
+        result.isInFile = from.outputFormat == kRaw && result.errors.empty();
         result.width = static_cast<int>(from.imageWidth);
         result.height = static_cast<int>(from.imageHeight);
     }
@@ -69,14 +71,14 @@ Result waitFor(std::future<Result> result) {
 
 bool report(const Result& result, const Options& options) {
     if (!result.errors.empty()) fprintf(stderr, "The library reports errors: %s\n", result.errors.c_str());
-    if (result.jpeg.empty()) {
+    if (result.jpeg.empty() && !result.isInFile) {
         fputs(
             "There is no picture. For the library's log see "
             "examples/phone/odm/etc/camera/config/kelmar_camera_vyn_log\n",
             stderr);
         return false;
     }
-    if (!writeFile(options.output, result.jpeg)) return false;
+    if (!result.isInFile && !writeFile(options.output, result.jpeg)) return false;
     std::istringstream stages(result.times);
     for (std::string stage; std::getline(stages, stage, ',');) {
         const size_t colon = stage.rfind(':');

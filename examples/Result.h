@@ -5,14 +5,15 @@
 #include <pictral/PictralApi.h>
 
 #include <cstdint>
-#include <future>
 #include <functional>
+#include <future>
 #include <string>
 #include <vector>
 
 // What a capture brings.
 struct Result {
     std::vector<uint8_t> jpeg;
+    bool isInFile = false;  // the library has written the picture itself
     int width = 0, height = 0;
     std::string times;   // "name:milliseconds", separated by commas
     std::string errors;  // of algorithms that failed; the others have run

@@ -1,5 +1,7 @@
 #include "Shot.h"
 
+#include "Sensor.h"
+
 #include <pictral/VYNMetadata.h>
 
 #include <system/camera_metadata.h>
@@ -101,7 +103,7 @@ void readPlace(const Tags& tags, Shot& shot) {
 
 class Metadata {
 public:
-    Metadata() : mBlock(allocate_camera_metadata(20, 256), free_camera_metadata) {}
+    Metadata() : mBlock(allocate_camera_metadata(32, 512), free_camera_metadata) {}
     template <class T>
     void add(uint32_t tag, const T& value) {
         add(tag, &value, 1);
@@ -165,12 +167,16 @@ camera_metadata* describeFrame(const Shot& shot) {
     addMode(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
     addMode(ANDROID_CONTROL_AWB_MODE,
             shot.hasOwnWhiteBalance ? ANDROID_CONTROL_AWB_MODE_OFF : ANDROID_CONTROL_AWB_MODE_AUTO);
+    addMode(ANDROID_CONTROL_SCENE_MODE, 0);
     addMode(ANDROID_FLASH_MODE, shot.hasFlash ? ANDROID_FLASH_MODE_SINGLE : ANDROID_FLASH_MODE_OFF);
     addMode(ANDROID_FLASH_STATE, shot.hasFlash ? ANDROID_FLASH_STATE_FIRED : ANDROID_FLASH_STATE_UNAVAILABLE);
     metadata.add(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, shot.compensation);
     metadata.addKnown(ANDROID_SENSOR_EXPOSURE_TIME, shot.exposureTime);
     metadata.addKnown(ANDROID_SENSOR_SENSITIVITY, shot.iso);
     metadata.add(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST, kBoost);
+    std::array<camera_metadata_rational_t, 3> neutral;
+    for (int i = 0; i < 3; ++i) neutral[i] = {kSensorNeutral[i], kSensorNeutral[1]};
+    metadata.add(ANDROID_SENSOR_NEUTRAL_COLOR_POINT, neutral);
     metadata.addKnown(ANDROID_LENS_APERTURE, shot.aperture);
     metadata.addKnown(ANDROID_LENS_FOCAL_LENGTH, shot.focalLength);
     if (shot.place) {
@@ -182,6 +188,20 @@ camera_metadata* describeFrame(const Shot& shot) {
 
 camera_metadata* describeCamera() {
     Metadata metadata;
+    constexpr uint8_t kDaylight = 21;
+    // From the colours of the world to those of a screen, which the filters have, too.
+    constexpr int32_t kColours[3][3] = {{32'405, -15'371, -4'985}, {-9'693, 18'760, 416}, {556, -2'040, 10'572}};
+    std::array<camera_metadata_rational_t, 9> colours;
+    for (int i = 0; i < 9; ++i)
+        colours[i] = {kColours[i / 3][i % 3] * kSensorNeutral[i / 3] / kSensorNeutral[1], 10'000};
     metadata.add(ANDROID_CONTROL_AE_COMPENSATION_STEP, camera_metadata_rational_t{1, 6});
+    metadata.add(ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT,
+                 uint8_t{ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT_RGGB});
+    metadata.add(ANDROID_SENSOR_INFO_WHITE_LEVEL, int32_t{kSensorWhite});
+    metadata.add(ANDROID_SENSOR_BLACK_LEVEL_PATTERN,
+                 std::array<int32_t, 4>{kSensorBlack, kSensorBlack, kSensorBlack, kSensorBlack});
+    metadata.add(ANDROID_SENSOR_INFO_SENSITIVITY_RANGE, std::array<int32_t, 2>{50, 6400});
+    metadata.add(ANDROID_SENSOR_REFERENCE_ILLUMINANT1, kDaylight);
+    metadata.add(ANDROID_SENSOR_COLOR_TRANSFORM1, colours);
     return metadata.copy();
 }

@@ -14,6 +14,8 @@
 
 namespace android {
 
+class AlgoPreviewProcessData;
+
 // Writes images, metadata and parameters below the dump root, for those algorithms that are selected.
 class PICTRAL_API VYNDump : public VYNAlgoError {
 public:
@@ -35,9 +37,9 @@ public:
     static void dumpParam(const char* name, const char* text, const std::string& subdirectory);
     static void saveString2File(const std::string& path, const std::string& text, bool overwrite);
 
-    // The images before ("before") and after ("after") an algorithm call, when it is selected.
-    static void dumpProcess(unsigned algo, const char* stage, PictralData* data, unsigned index);
-
+    // The images before ("before") and after ("after") an algorithm call, when it is selected. index: its place in its
+    // chain. -1: no algorithm.
+    static int dumpProcess(unsigned algo, const char* stage, PictralData* data, unsigned index);
     // What a preview node reads (kind 3) or wrote (kind 4), when it is selected or force is set.
     static void dumpPreviewFrame(const AlgoPreviewProcessData* item, const std::string& nodeName, int32_t kind,
                                  bool force, int32_t sequence);

@@ -62,6 +62,10 @@ public:
     }
 
     static Meta* copyMetadata(const Meta* source);
+    // A copy in which the tags of the other block win. Vendor tags have numbers of their own in each. Null unless there
+    // are two blocks.
+    static Meta* mergeMetadata(const Meta* meta, const VYNVendorTagMap& map, const Meta* other,
+                               const VYNVendorTagMap& otherMap);
     static bool isSound(const Meta* meta);  // null, or a block that can be read; ask for what comes from outside
     // Without the tags that the configuration list and the blacklist name, by id when a name begins with a digit; null
     // when neither names one.

@@ -40,14 +40,6 @@ private:
     KV mCopy;
 };
 
-// Replay changes what the client handed in, so it gets copies.
-template <class Hook>
-KV throughSimulation(const KV& params, Hook hook) {
-    KV changed = params;
-    if (VYNSimulation* simulation = VYNSimulation::head()) hook(simulation, changed);
-    return changed;
-}
-
 int noManager(const char* text) {
     VYN_LOGE(LOGIC, "%s", text);
     return -1;
@@ -103,15 +95,20 @@ bool isDeferJob(const KV& params) {
                        [](const auto& pair) { return pair.key == "capture_job_type" && pair.value == "1"; });
 }
 
+ProcessDataResult copyPreviewResult(int64_t frameId) {
+    return g_manager ? g_manager->copyPreviewResult(frameId) : ProcessDataResult();
+}
+
 }  // namespace android
 
 int camVynStartCapture(const KV& params) {
-    VYNSimulation::simulationInit(params, getPreviewResultData, SIMULATION_RECORD, {});
+    VYNSimulation::simulationInit(params, copyPreviewResult, SIMULATION_RECORD, {});
     if (!g_manager) return -1;
-    const int state = VYNSimulation::headState();
-    if (state == SIMULATION_NONE) return start(ClientParams(params), state);
-    const KV changed = throughSimulation(params, [](VYNSimulation* s, KV& list) { s->simulationStartCapture(list); });
-    return start(ClientParams(changed), state);
+    const auto simulation = VYNSimulation::current();
+    if (!simulation) return start(ClientParams(params), SIMULATION_NONE);
+    KV changed = params;
+    simulation->simulationStartCapture(changed);
+    return start(ClientParams(changed), simulation->state());
 }
 
 int camVynBeforeCapture(const KV& params) { return g_manager ? g_manager->beforeCapture(ClientParams(params)) : -1; }
@@ -126,19 +123,23 @@ int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params
         return noManager("camVynProcess error!");
     }
     VYNMemMgr::displayMemInfo("VYN-Client", true);
-    if (VYNSimulation::headState() == SIMULATION_NONE) return addFrames(ClientParams(params), frames);
+    const auto simulation = VYNSimulation::current();
+    if (!simulation) return addFrames(ClientParams(params), frames);
     std::vector<image_info_t> images = frames;
-    const KV changed =
-        throughSimulation(params, [&](VYNSimulation* s, KV& list) { s->simulationAddFrameBuff(images, list); });
-    return addFrames(ClientParams(changed), images);
+    KV changed = params;
+    simulation->simulationAddFrameBuff(images, changed);
+    const int result = addFrames(ClientParams(changed), images);
+    simulation->simulationFramesSent(frames, images, result >= 0);
+    return result;
 }
 
 int camVynProcessSV(void*, const KV& params, const std::vector<image_info_t>& frames,
                     const std::vector<std::string>& algos, slogan_info_v& watermark, const KV*) {
-    VYNSimulation* simulation = VYNSimulation::head();
+    const auto simulation = VYNSimulation::current();
     if (!g_manager) return noManager("camVynProcess error!");
     VYNMemMgr::displayMemInfo("VYN-Client", true);
-    const int result = process(ClientParams(params), frames, algos, watermark, VYNSimulation::headState());
+    const int result = process(ClientParams(params), frames, algos, watermark,
+                               simulation ? simulation->state() : SIMULATION_NONE);
     VYN_LOGI(LOGIC, "camVynProcess done! processQLength: %d", result);
     if (simulation) simulation->simulationAfterProcess();
     return result;

@@ -45,6 +45,7 @@ void custom_notify_callback(int type, const KV& params);
 int parsePreviewConfigure(const KV& params, VYNPipelineConfig& config);
 void skipDecisionUntilCapInited();
 bool isDeferJob(const KV& params);
+ProcessDataResult copyPreviewResult(int64_t frameId);  // what the preview found for the frame
 
 // The algorithm library and the security library, used by capture and preview side: closed by the side that goes last.
 void closeSharedLibraries();
@@ -53,6 +54,7 @@ void closeSharedLibraries();
 void flushBurstCache();
 
 }  // namespace android
+using android::copyPreviewResult;
 using android::custom_notify_callback;
 using android::isDeferJob;
 using android::parsePreviewConfigure;

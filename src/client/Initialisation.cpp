@@ -63,7 +63,7 @@ int camVynInit(void*, const KV& params, const KV& vendorTags, camera_metadata* s
         g_manager->incInitSent();
         g_manager->setSkipPreviewDecision(false);
     }
-    VYNSimulation::simulationInit(params, getPreviewResultData, SIMULATION_REPLAY, vendorTags);
+    VYNSimulation::simulationInit(params, copyPreviewResult, SIMULATION_REPLAY, vendorTags);
     VYN_LOGI(LOGIC, "camVynInit done!");
     return 0;
 }

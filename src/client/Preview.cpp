@@ -176,7 +176,7 @@ int camVynPreviewDecision(decisionResult_info_t& result, const void* metadata, K
         result.resultVector = {{"previewdecision_error_code", "init:-1"}};
         VYN_LOGE(LOGIC, "camVynPreviewDecision error:%s!", result.resultVector.front().value.c_str());
     }
-    if (VYNSimulation* simulation = VYNSimulation::head())
+    if (const auto simulation = VYNSimulation::current())
         simulation->simulationPreviewDecision(result, metadata, params);
     return status;
 }

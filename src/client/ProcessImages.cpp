@@ -68,11 +68,7 @@ slogan_info_v readWatermark(KV& params, const object_info_t& objects) {
 // A manager with one capture record for each start would keep the captures of cached requests open.
 bool mayWaitForItsBurst() { return g_manager && !dynamic_cast<VYNCaptureManager*>(g_manager); }
 
-}  // namespace
-
-int camVynProcessImages(std::vector<image_info_t>& frames, KV& params, const object_info_t& objects, KV&) {
-    if (VYNSimulation* simulation = VYNSimulation::head()) simulation->simulationProcessImages(frames, params);
-
+int processImages(const std::vector<image_info_t>& frames, KV& params, const object_info_t& objects) {
     std::vector<std::string> algos;
     splitString(lastValueOf(params, "capture_algo_list"), algos, ",");
     if (algos.empty()) {
@@ -94,4 +90,18 @@ int camVynProcessImages(std::vector<image_info_t>& frames, KV& params, const obj
     VYN_LOGI(LOGIC, "imageInfos.size: %d, water mark params: %s", static_cast<int>(frames.size()),
              watermark.toStr().c_str());
     return frames.empty() ? -1 : camVynProcessSV(nullptr, params, frames, algos, watermark);
+}
+
+}  // namespace
+
+// Replay changes the lists, which a client may keep for its next capture.
+int camVynProcessImages(std::vector<image_info_t>& frames, KV& params, const object_info_t& objects, KV&) {
+    const auto simulation = VYNSimulation::current();
+    if (!simulation) return processImages(frames, params, objects);
+    std::vector<image_info_t> images = frames;
+    KV changed = params;
+    simulation->simulationProcessImages(images, changed);
+    const int result = processImages(images, changed, objects);
+    simulation->simulationFramesSent(frames, images, result >= 0);
+    return result;
 }

@@ -108,7 +108,4 @@ int VYNDump::setDumpFlag(const std::vector<int32_t>& ids, int32_t previewOrCaptu
     return 0;
 }
 
-// Not written yet.
-void VYNDump::dumpProcess(unsigned, const char*, PictralData*, unsigned) {}
-
 }  // namespace android

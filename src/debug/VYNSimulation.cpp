@@ -1,29 +1,197 @@
+// All recordings and replays of the process.
+
 #include "debug/VYNSimulation.h"
 
+#include "debug/SimulationRecording.h"
+#include "debug/SimulationReplay.h"
+
+#include <pictral/VYNCoreLog.h>
+#include <pictral/VYNParamsHolder.h>
+#include <pictral/VynBuffer.h>
+
+#include <algorithm>
+#include <utility>
+
 namespace android {
+namespace {
+
+using Instance = std::shared_ptr<VYNSimulation>;
+
+// The mutex is never held during file access or while an instance ends.
+struct Registry {
+    std::mutex mutex;
+    std::deque<Instance> references;  // newest first; one for each call that began the instance
+    VYNVendorTagMap vendorTags;       // of the running camera; the first number of a name stays
+};
+Registry& registry() {
+    static Registry all;
+    return all;
+}
+
+}  // namespace
 
 std::string VYNSimulation::m_VYNVersion;
-VYNQueue VYNSimulation::smultObjQueue;
 
-VYNSimulation* VYNSimulation::head() {
-    return smultObjQueue.isEmpty() ? nullptr : static_cast<VYNSimulation*>(smultObjQueue.peek(0));
-}
-int VYNSimulation::headState() {
-    const VYNSimulation* instance = head();
-    return instance ? instance->mState : SIMULATION_NONE;
+VYNSimulation::VYNSimulation(const SimulationSettings& settings, SimulationState state)
+    : mCaseId(settings.caseId),
+      mCaseDir(kSimulationRoot + settings.caseId + "/"),
+      mIsMultiple(settings.isMultiple),
+      mState(state),
+      mBegunFor(state) {}
+
+Instance VYNSimulation::current() {
+    Registry& all = registry();
+    const std::lock_guard lock(all.mutex);
+    const auto found = std::find_if(all.references.begin(), all.references.end(), [](const Instance& each) {
+        return each->state() == SIMULATION_REPLAY || (each->state() == SIMULATION_RECORD && each->mIsOpen);
+    });
+    return found == all.references.end() ? nullptr : *found;
 }
 
-// No capture is recorded or replayed yet: there is never an instance.
-void VYNSimulation::simulationInit(const KV&, PreviewResultFunc, int, KV) {}
-void VYNSimulation::simulationDestroyInstance(int) {}
-std::string VYNSimulation::recordingOf(int64_t) { return ""; }
-void VYNSimulation::endRecordingOf(int64_t) {}
-void VYNSimulation::simulationStartCapture(KV&) {}
-void VYNSimulation::simulationAddFrameBuff(std::vector<image_info_t>&, KV&) {}
-void VYNSimulation::simulationProcessImages(std::vector<image_info_t>&, KV&) {}
-void VYNSimulation::simulationAfterProcess() {}
-void VYNSimulation::simulationPreviewDataResult(int64_t, ProcessDataResult&) {}
-void VYNSimulation::simulationPreviewDecision(decisionResult_info_t&, const void*, KV&) {}
-void VYNSimulation::simulationDumpVendorTAG(const VYNVendorTagMap&) {}
+int VYNSimulation::simulationInit(const KV& params, PreviewResultFunc previewResult, int state, const KV& vendorTags) {
+    const SimulationSettings settings = simulationAcquireInitParams(params);
+    {
+        const std::lock_guard lock(registry().mutex);
+        for (const auto& [name, id] : vendorTags) registry().vendorTags.emplace(name, strtoul(id.c_str(), nullptr, 10));
+    }
+    if (settings.state != state) {
+        VYN_LOGI(LOGIC, "[SMULT_DEBUG] simulationState is close.");
+        return settings.state;
+    }
+    begin(settings, previewResult);
+    VYN_LOGI(LOGIC, "[SMULT_DEBUG] gtestId:%s, simulationTimes:%d, configuresimulationState:%d",
+             settings.caseId.c_str(), settings.times, state);
+    return settings.state;
+}
+
+Instance VYNSimulation::make(const SimulationSettings& settings, PreviewResultFunc previewResult) {
+    if (settings.state == SIMULATION_RECORD) return std::make_shared<SimulationRecording>(settings, previewResult);
+    return std::make_shared<SimulationReplay>(settings);
+}
+
+// A recorded capture that never came to its request ends here: nothing else would end it.
+void VYNSimulation::begin(const SimulationSettings& settings, PreviewResultFunc previewResult) {
+    Registry& all = registry();
+    const auto find = [&]() -> Instance {
+        const auto same = std::find_if(all.references.begin(), all.references.end(), [&](const Instance& each) {
+            return each->mCaseId == settings.caseId && each->state() == settings.state;
+        });
+        return same == all.references.end() ? nullptr : *same;
+    };
+    std::vector<Instance> abandoned;  // they end behind the lock
+    Instance instance;
+    {
+        const std::lock_guard lock(all.mutex);
+        instance = find();
+        if (settings.state == SIMULATION_RECORD)
+            std::erase_if(all.references, [&](const Instance& each) {
+                if (!std::exchange(each->mIsOpen, false)) return false;
+                abandoned.push_back(each);
+                return true;
+            });
+    }
+    if (instance)
+        instance->prepare(settings.times);
+    else
+        instance = make(settings, previewResult);
+
+    const std::lock_guard lock(all.mutex);
+    if (Instance other = find()) abandoned.push_back(std::exchange(instance, std::move(other)));  // begun meanwhile
+    instance->mIsOpen = settings.state == SIMULATION_RECORD;
+    all.references.push_front(instance);
+    VYN_LOGI(LOGIC,
+             "[SMULT_DEBUG] getSmultInstance configuremode:%d, objectRealMode:%d ,smultObjQueueSize:%d,objPtr:%p, "
+             "path:%s",
+             settings.state, instance->state(), static_cast<int>(all.references.size()),
+             static_cast<void*>(instance.get()), instance->mCaseDir.c_str());
+}
+
+// The client leaves the camera, which also ends a case of several captures.
+void VYNSimulation::simulationDestroyInstance(int state) {
+    Registry& all = registry();
+    std::vector<Instance> ended;
+    const std::lock_guard lock(all.mutex);
+    const auto oldest = std::find_if(all.references.rbegin(), all.references.rend(),
+                                     [=](const Instance& each) { return state == -1 || each->mBegunFor == state; });
+    if (oldest != all.references.rend()) {
+        ended.push_back(std::move(*oldest));
+        all.references.erase(std::next(oldest).base());
+    } else {
+        VYN_LOGI(LOGIC, "[SMULT_DEBUG] psmultObj: %p, deinitState: %d", nullptr, state);
+    }
+    std::erase_if(all.references, [&](const Instance& each) {
+        const bool isIdle = each->mIsMultiple && each->mBegunFor == SIMULATION_RECORD && !each->mIsOpen &&
+                            each->mWithoutPicture.empty();
+        if (isIdle) ended.push_back(each);
+        return isIdle;
+    });
+}
+
+// ---- the picture of a recorded capture
+
+std::string VYNSimulation::recordingOf(int64_t identity) {
+    const std::lock_guard lock(registry().mutex);
+    const Instance recording = waitingFor(identity);
+    return recording ? recording->mCaseId : "";
+}
+
+void VYNSimulation::endRecordingOf(int64_t identity) {
+    Registry& all = registry();
+    Instance ended;
+    const std::lock_guard lock(all.mutex);
+    ended = waitingFor(identity);
+    if (!ended) return;
+    std::erase(ended->mWithoutPicture, identity);
+    // A case of several captures counts them until the client leaves the camera.
+    const auto references = std::count(all.references.begin(), all.references.end(), ended);
+    if (references == 1 && ended->mIsMultiple) return;
+    all.references.erase(std::next(std::find(all.references.rbegin(), all.references.rend(), ended)).base());
+}
+
+// Needs the registry's mutex.
+Instance VYNSimulation::waitingFor(int64_t identity) {
+    for (const Instance& each : registry().references)
+        if (std::count(each->mWithoutPicture.begin(), each->mWithoutPicture.end(), identity) > 0) return each;
+    return nullptr;
+}
+
+void VYNSimulation::closeCapture(int64_t identity) {
+    const std::lock_guard lock(registry().mutex);
+    if (std::exchange(mIsOpen, false)) mWithoutPicture.push_back(identity);
+}
+
+// ---- what both do
+
+VYNVendorTagMap VYNSimulation::liveVendorTags() {
+    const std::lock_guard lock(registry().mutex);
+    return registry().vendorTags;
+}
+
+void VYNSimulation::simulationPreviewDataResult(int64_t frameId, ProcessDataResult& result) {
+    const Instance instance = current();
+    if (instance && instance->state() == SIMULATION_REPLAY && !instance->previewResult(frameId, result))
+        VYN_LOGE(LOGIC, "[SMULT_ERROR] ,no find previewResultData frameNumber:%lld", static_cast<long long>(frameId));
+}
+
+void VYNSimulation::simulationDumpVendorTAG(const VYNVendorTagMap& vendorTags) {
+    if (const Instance instance = current()) instance->dumpVendorTags(vendorTags);
+}
+
+std::string VYNSimulation::frameName(const image_info_t& frame, int capture) {
+    VynBufferPlanes planes;
+    if (const PlaneLock lock(frame.imageBuffer, kLockReadWrite); lock) planes = lock.planes;
+    std::string name = "_Role" + std::to_string(frame.role) + "size" + std::to_string(planes.alloc) + "format" +
+                       std::to_string(planes.format);
+    if (mIsMultiple) name += "index" + std::to_string(capture);
+    return name + "_" + std::to_string(++mFrameCounts[name]);
+}
+
+std::string VYNSimulation::paramsPath(const char* call, int capture) const {
+    return mCaseDir + call + "ProcessParams" + (mIsMultiple ? "_" + std::to_string(capture) : "");
+}
+
+std::string VYNSimulation::decisionPath(int capture) const {
+    return mCaseDir + "DecisionResult" + (mIsMultiple ? "_" + std::to_string(capture) : "");
+}
 
 }  // namespace android

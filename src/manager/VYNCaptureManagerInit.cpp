@@ -56,7 +56,7 @@ void VYNCaptureManager::init(const init_info& info) {
     VYNZmu::getInstance().setZMUPkgName(params.get("package_name"));
     if (!forDeferJob) prepareDumps(params.get("package_name"), settings.fromCameraExtension);
     keepCameraData(info, record->logicCameraId);
-    getEvStep(info.staticMetadata);  // for all exposures that follow
+    getEvStep(getMetadataByLogicCameraId(record->logicCameraId));  // for all exposures that follow
     describeCamera(*record, record->logicMetadata[0], -1);
     VYN_LOGI(LOGIC,
              "app set init mode: %d, modeName: %s, logic cameraId: %d, staticMetadata: %p, initInfo.staticMetadata: "

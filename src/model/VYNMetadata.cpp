@@ -96,6 +96,22 @@ struct FileClose {
 };
 using File = std::unique_ptr<FILE, FileClose>;
 
+Meta* copyWithRoom(const Meta* source, size_t spareEntries, size_t spareData) {
+    if (!source) return nullptr;
+    std::lock_guard lock(metadataMutex());
+    if (!VYNMetadata::isSound(source)) return failedCopy(0);
+    const size_t entries = get_camera_metadata_entry_count(source) + spareEntries;
+    const size_t data = get_camera_metadata_data_count(source) + spareData;
+    const size_t size = calculate_camera_metadata_size(entries, data);
+    MetaRef copy(static_cast<Meta*>(VYN_MALLOC(size)));
+    if (!copy || !place_camera_metadata(copy.get(), size, entries, data) ||
+        append_camera_metadata(copy.get(), source) != 0)
+        return failedCopy(size);
+    sort_camera_metadata(copy.get());
+    VYN_LOGI(LOGIC, "metaCopy: %p, memSize: %d", copy.get(), static_cast<int>(size));
+    return copy.release();
+}
+
 }  // namespace
 
 int VYNMetadata::getMetadata(const Meta* meta, uint32_t tag, void** data, size_t* count) {
@@ -151,20 +167,31 @@ size_t VYNMetadata::getRecord(const Meta* meta, const VYNVendorTagMap& map, cons
 
 bool VYNMetadata::isSound(const Meta* meta) { return !meta || validate_camera_metadata_structure(meta, nullptr) == 0; }
 
-Meta* VYNMetadata::copyMetadata(const Meta* source) {
-    if (!source) return nullptr;
-    std::lock_guard lock(metadataMutex());
-    if (!isSound(source)) return failedCopy(0);
-    const size_t entries = get_camera_metadata_entry_count(source) + kSpareEntries;
-    const size_t data = get_camera_metadata_data_count(source) + kSpareData;
-    const size_t size = calculate_camera_metadata_size(entries, data);
-    MetaRef copy(static_cast<Meta*>(VYN_MALLOC(size)));
-    if (!copy || !place_camera_metadata(copy.get(), size, entries, data) ||
-        append_camera_metadata(copy.get(), source) != 0)
-        return failedCopy(size);
-    sort_camera_metadata(copy.get());
-    VYN_LOGI(LOGIC, "metaCopy: %p, memSize: %d", copy.get(), static_cast<int>(size));
-    return copy.release();
+Meta* VYNMetadata::copyMetadata(const Meta* source) { return copyWithRoom(source, kSpareEntries, kSpareData); }
+
+Meta* VYNMetadata::mergeMetadata(const Meta* meta, const VYNVendorTagMap& map, const Meta* other,
+                                 const VYNVendorTagMap& otherMap) {
+    constexpr uint32_t kFirstVendorTag = 0x80000000;
+    if (!meta || !other) return nullptr;
+    const size_t count = get_camera_metadata_entry_count(other);
+    Meta* const merged = copyWithRoom(meta, count + kSpareEntries, get_camera_metadata_data_count(other) + kSpareData);
+    for (size_t i = 0; merged && i < count; ++i) {
+        camera_metadata_ro_entry_t entry;
+        if (get_camera_metadata_ro_entry(other, i, &entry) != 0) continue;
+        uint32_t tag = entry.tag;
+        if (tag >= kFirstVendorTag) {
+            const auto named =
+                std::find_if(otherMap.begin(), otherMap.end(), [=](const auto& pair) { return pair.second == tag; });
+            const auto own = named == otherMap.end() ? std::nullopt : tagOf(map, named->first.c_str());
+            if (!own) continue;
+            tag = *own;
+        }
+        // The same name may stand for larger numbers here.
+        std::vector<uint8_t> values(entry.count * sizeof(int64_t));
+        std::copy_n(entry.data.u8, entry.count * typeSize(entry.type), values.data());
+        setMetadata(merged, tag, values.data(), static_cast<int>(entry.count));
+    }
+    return merged;
 }
 
 Meta* VYNMetadata::copyMetadataWithFilter(const Meta* source, const VYNVendorTagMap& map, const std::string& configKey,

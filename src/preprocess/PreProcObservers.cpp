@@ -108,7 +108,9 @@ void VYNPreProcessor::RefProcessorObserver::onStartCapture(PictralData* start) {
         return;
     }
     VYN_LOGI(PRE_PROC, "[ RefObserver ] job[%lld]", static_cast<long long>(start->identity));
-    callNodes(*mOwner.mCalls, mOwner.mDispatcher->nodesFor(start), *start, &PreProcPipelineNode::init);
+    const auto nodes = mOwner.mDispatcher->nodesFor(start);
+    for (const auto& node : nodes) node->addUser();
+    callNodes(*mOwner.mCalls, nodes, *start, &PreProcPipelineNode::init);
     mOwner.mTasks->start();
 }
 

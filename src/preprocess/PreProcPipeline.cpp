@@ -50,18 +50,23 @@ PreProcPipelineNode::PreProcPipelineNode(PreProcAlgoNodeType type, const AlgoInt
 void PreProcPipelineNode::init(PictralData* data) {
     const std::lock_guard lock(mUseMutex);
     VYN_LOGI(PRE_PROC, "Node [%s]: init", preProcNodeName(mType));
-    if (mUsers++ == 0 && mbLoadedSuccess) doInit(data);
+    if (mUsers <= 0 || mIsInitialised || !mbLoadedSuccess) return;
+    doInit(data);
+    mIsInitialised = true;
 }
 
 void PreProcPipelineNode::unInit(PictralData* data) {
     const std::lock_guard lock(mUseMutex);
     VYN_LOGI(PRE_PROC, "Node [%s]: unInit", preProcNodeName(mType));
-    if (mUsers > 0 && --mUsers == 0 && mbLoadedSuccess) doUnInit(data);
+    if ((mUsers > 0 && --mUsers > 0) || !mIsInitialised) return;
+    doUnInit(data);
+    mIsInitialised = false;
 }
 
 bool PreProcPipelineNode::process(PictralData* data) {
     VYN_LOGI(PRE_PROC, "Node [%s]: process", preProcNodeName(mType));
     if (!mbLoadedSuccess) return true;
+    addUser();
     init(data);
     bool isDone;
     {

@@ -18,7 +18,7 @@ namespace android::VYNPreProcessorCore {
 enum class PreProcResultType : int32_t { SUCCESS, FAILED, CANCELLED };
 
 // One step of the pre-processing: an algorithm of the companion library. One object serves all jobs, so it counts its
-// users: the first one initialises the algorithm, the last one releases it.
+// users: the algorithm is initialised for the first one and released after the last one.
 class PreProcPipelineNode {
 public:
     PreProcPipelineNode(PreProcAlgoNodeType type, const AlgoInterfaceFunc& algo);
@@ -26,7 +26,8 @@ public:
     PreProcPipelineNode(const PreProcPipelineNode&) = delete;
     PreProcPipelineNode& operator=(const PreProcPipelineNode&) = delete;
 
-    void init(PictralData* data);
+    void addUser() { ++mUsers; }       // at once; unInit takes it back
+    void init(PictralData* data);      // unless that is done, or nobody uses it any longer
     void unInit(PictralData* data);
     bool process(PictralData* data);  // is a user itself meanwhile
     bool cancel(PictralData* data);
@@ -43,8 +44,9 @@ protected:
     const bool mbLoadedSuccess;  // the library offers the algorithm; without it the node does nothing
 
 private:
-    std::mutex mUseMutex;  // over mUsers, held through the initialisation
-    int mUsers = 0;
+    std::atomic<int> mUsers{0};
+    std::mutex mUseMutex;  // over mIsInitialised, held while that changes
+    bool mIsInitialised = false;
 };
 
 // People, hair and pets.

@@ -74,7 +74,9 @@ void readPacked(TaskSource& source, const ImageHead& head, const VynBufferPlanes
     VYN_LOGI(LOGIC, "formatconverter --- src width*height: %d*%d, format: %d", head.width, head.height, head.format);
     const int bits = head.format == kRaw10 ? 10 : head.format == kStoredRaw12 ? 12 : 0;
     const VynBufferPlane& plane = planes.planes[0];
-    if (bits == 0 || source.left() != uint64_t{head.width} * head.height * bits / 8)
+    const uint64_t samples = uint64_t{head.width} * head.height;
+    // Older files lack what doesn't fill eight samples.
+    if (bits == 0 || source.left() > samples * bits / 8 || source.left() < samples / 8 * bits)
         return source.fail(IO_INVALID_DATA);
     if (!source.read(plane.data, source.left())) return;
     const auto unpackInPlace =

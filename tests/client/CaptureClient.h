@@ -14,6 +14,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -61,6 +62,7 @@ protected:
     std::atomic<int> quickPictures = 0;                // that came ahead of the whole ones
     // Of the messages that carry texts, keys and values in turn.
     std::function<void(int type, const std::vector<std::string>& pairs)> onMessage;
+    std::map<std::string, std::vector<std::string>> answer;  // to such messages
 
 private:
     static void onData(int type, const std::vector<callback_data_t>& results, void* context, const KV& params);

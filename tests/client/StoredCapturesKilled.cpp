@@ -69,7 +69,10 @@ protected:
         VYNIOController store(nullptr, kStore);
         std::set<int64_t> whole;
         for (const JobInfo& job : VYNFileStorage::getDiskJobInfo(kStore)) {
-            if (!job.valid) continue;
+            if (!job.valid) {  // only those that were never whole; a deleted one is gone at once
+                if (complete.contains(job.jobId)) note(BROKEN, job.jobId);
+                continue;
+            }
             if (!isWhole(store, job)) note(BROKEN, job.jobId);
             whole.insert(job.jobId);
         }
@@ -105,7 +108,10 @@ protected:
         waitpid(child, &status, 0);
         for (const auto& [what, identity] : notes) {
             EXPECT_NE(what, BROKEN) << "job " << identity;
-            if (what == STORED) stored.insert(identity);
+            if (what == STORED) {
+                stored.insert(identity);
+                complete.insert(identity);
+            }
             if (what == CONFIRMING || what == BROKEN) stored.erase(identity);
         }
         return WIFEXITED(status) && WEXITSTATUS(status) == 0;
@@ -124,7 +130,8 @@ protected:
     }
 
     std::vector<NotedJob> notes;
-    std::set<int64_t> stored;  // must come back
+    std::set<int64_t> stored;    // must come back
+    std::set<int64_t> complete;  // were whole once
 
 private:
     int mPipe[2]{};
@@ -165,6 +172,7 @@ TEST_F(KilledProcesses, LoseNoStoredCapture) {
 TEST_F(KilledProcesses, LoseNoneAtAnyStepOfTheStore) {
     int deaths = 0;
     for (bool lives = false; !lives; ++deaths) {
+        complete.clear();
         ASSERT_LT(deaths, 200);
         SCOPED_TRACE("before call " + std::to_string(deaths + 1));
         lives = runProcess({}, [&] {

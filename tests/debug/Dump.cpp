@@ -4,10 +4,12 @@
 #include "base/VYNProperties.h"
 #include "standin.h"
 
+#include <pictral/PictralData.h>
 #include <pictral/VYNDump.h>
+#include <pictral/VYNParamsHolder.h>
 #include <pictral/VynBuffer.h>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -205,6 +207,85 @@ TEST_F(Dump, MemoryUseOfStagesIsAppendedOnce) {
     const std::string text = content(path);
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 2);
     EXPECT_TRUE(text.starts_with("first, ")) << text;
+}
+
+// ---- what algorithms take and give
+
+class AlgorithmDump : public Dump {
+protected:
+    AlgorithmDump() {
+        record.pParamsHolder = VYN_NEW(VYNParamsHolderImpl);
+        record.pParamsHolder->set("picture_title", "IMG/1");
+        record.frameNum = 3;
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(0, camVynBufferAllocate(64, 32, i == 1 ? kRaw16 : kNv21, &record.vynInputBuff[i].imageBuffer,
+                                              0x33, nullptr));
+    }
+    ~AlgorithmDump() override {
+        standin::property("persist.camera.vyn.snapshotalgo.dumpmask", nullptr);
+        standin::property("persist.camera.vyn.previewalgo.dumpmask", nullptr);
+        VYNDump::setDumpFlag({}, 1);
+        VYNDump::setDumpFlag({}, 0);
+    }
+    std::vector<std::string> dumped(unsigned algo, const char* stage, unsigned index) {
+        std::filesystem::remove_all(phone.path((kRoot + "processdump").c_str()));
+        EXPECT_EQ(0, VYNDump::dumpProcess(algo, stage, &record, index));
+        return std::filesystem::exists(phone.path((kRoot + "processdump").c_str())) ? files("processdump")
+                                                                                    : std::vector<std::string>();
+    }
+
+    PictralData record;
+};
+
+TEST_F(AlgorithmDump, IsMadeOfThoseThatAreSelected) {
+    EXPECT_EQ(-1, VYNDump::dumpProcess(0, "before", &record, 0));
+    EXPECT_EQ(0u, dumped(ALGO_TYPE_HDR, "before", 0).size());
+    standin::property("persist.camera.vyn.snapshotalgo.dumpmask", std::to_string(ALGO_TYPE_HDR).c_str());
+    EXPECT_THAT(dumped(ALGO_TYPE_HDR, "before", 0),
+                testing::UnorderedElementsAre("IMG_1_64x64_before_hdr_allocate_buff_0.yuv",
+                                              "IMG_1_128x32_before_hdr_allocate_buff_1.raw",
+                                              "IMG_1_64x64_before_hdr_allocate_buff_2.yuv"));
+    EXPECT_EQ(1u, dumped(ALGO_TYPE_HDR, "after", 0).size());
+    EXPECT_EQ(1u, dumped(ALGO_TYPE_HDR, "before", 1).size()) << "the second one gets what the first one made";
+    EXPECT_EQ(0u, dumped(ALGO_TYPE_MFLL, "after", 0).size());
+    standin::property("persist.camera.vyn.snapshotalgo.dumpmask", "3,11111");
+    EXPECT_EQ(1u, dumped(ALGO_TYPE_MFLL, "after", 0).size());
+    standin::property("persist.camera.vyn.snapshotalgo.dumpmask", "11111,3");
+    EXPECT_EQ(0u, dumped(ALGO_TYPE_MFLL, "after", 0).size()) << "only the last one stands for all";
+    VYNDump::setDumpFlag({ALGO_TYPE_MFLL}, 1);
+    EXPECT_EQ(1u, dumped(ALGO_TYPE_MFLL, "after", 0).size());
+    VYN_BUFFER_RELEASE(std::exchange(record.vynInputBuff[1].imageBuffer, nullptr));
+    EXPECT_EQ(1u, dumped(ALGO_TYPE_MFLL, "before", 0).size()) << "up to the one that is missing";
+}
+
+TEST_F(Dump, AnAlgorithmsErrorIsWrittenWithItsImages) {
+    VYNDump error;
+    const std::string table = "[10:ten][1:one][2:][3";
+    EXPECT_EQ("one", error.getError2String(table, 1)) << "not that of the longer number";
+    for (const int code : {2, 3, 4})
+        EXPECT_THAT(error.getError2String(table, code), testing::StartsWith("Unknow Error"));
+
+    const std::vector<uint8_t> pixels(64 * 32 * 2, 9);
+    error.setAlgoError("hdr", "merge", 10, table);
+    error.detailText = "detail";
+    error.setImage(0, pixels.data(), kRaw16, 64, 32, "in");
+    error.setImage(1, nullptr, kRaw16, 64, 32, "missing");
+    error.dumpAlgoError();
+    EXPECT_FALSE(exists(kRoot + "hdr"));
+    VYNDump::mDumpEnable = true;
+    error.dumpAlgoError();
+    VYNDump::mDumpEnable = false;
+    const std::vector<std::string> names = files("hdr");
+    ASSERT_EQ(2u, names.size());
+    for (const std::string& name : names) {
+        if (name.starts_with("IMG")) {
+            EXPECT_THAT(name, testing::EndsWith("_64x32_idx_0_hdr_merge_10_in.raw"));
+            EXPECT_EQ(pixels.size(), content(kRoot + "hdr/" + name).size());
+        } else {
+            EXPECT_THAT(name, testing::EndsWith("_hdr_merge_10.txt"));
+            EXPECT_EQ("detail\n\nten", content(kRoot + "hdr/" + name));
+        }
+    }
 }
 
 }  // namespace

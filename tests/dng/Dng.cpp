@@ -9,6 +9,7 @@ using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Key;
 using testing::Not;
 using testing::StartsWith;
@@ -266,6 +267,44 @@ TEST_F(DngTest, AFileThatCannotBeMadeIsEmptyAndReported) {
     set(ANDROID_SENSOR_EXPOSURE_TIME, int64_t{1});
     setOfCamera<uint8_t>(ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT, {5});  // of a camera that sees colours
     EXPECT_NE(0, write());
+}
+
+// The companion library makes smaller files of the same samples.
+TEST_F(DngTest, CompressedFilesLoseNothing) {
+    phone.library("/odm/lib64/libquilldng.so", COMPANIONS_DIR "/libquilldng.so");
+    switchOn({"com.kelmar.vyn.dngsdk.compress.enable"});
+    dngCodecRegister(nullptr);
+    for (const int arrangement : {0, 2}) {
+        setOfCamera<uint8_t>(ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT, {uint8_t(arrangement)});
+        makeRaw(RawImage::FORMAT_MOSAIC, arrangement, 64);
+        auto* const samples = reinterpret_cast<uint16_t*>(pixels.data());
+        samples[0] = 0;  // the largest steps that there are
+        samples[2] = 65535;
+        samples[4] = 32767;
+        ASSERT_EQ(0, write());
+        EXPECT_LT(std::filesystem::file_size(file), pixels.size() / 2);
+        const Developed raw = develop("-D -4 -t 0");
+        ASSERT_EQ(kWidth, raw.width);
+        ASSERT_EQ(kHeight, raw.height);
+        int wrong = 0;
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x) wrong += raw.at(x, y, 1)[0] != samples[y * (kWidth + 32) + x];
+        EXPECT_EQ(0, wrong);
+        expectRightColours();
+        EXPECT_THAT(read("exiftool -a -warning"), IsEmpty());
+        EXPECT_THAT(read("raw-identify -v"), HasSubstr("ISO speed: 400"));
+        EXPECT_EQ("64", tags()["SubIFD:ImageWidth"]);
+    }
+    makeRaw(RawImage::FORMAT_THREE_CHANNELS);
+    ASSERT_EQ(0, write());
+    expectRightColours();
+    data.rawImage->width = 0;
+    EXPECT_NE(0, write());
+    dngCodecUnRegister();
+
+    makeRaw();  // and without the library the usual file
+    ASSERT_EQ(0, write());
+    EXPECT_GT(std::filesystem::file_size(file), pixels.size());
 }
 
 }  // namespace

@@ -82,9 +82,8 @@ protected:
         const Bytes text = read("log");
         return {text.begin(), text.end()};
     }
-    int run(const std::string& arguments) {
-        return system(("cd " + mFolder + " && " + mEnvironment + CLIENT " " + arguments + " > log 2>&1").c_str());
-    }
+    int run(const std::string& arguments) { return shell(mEnvironment + CLIENT " " + arguments + " > log 2>&1"); }
+    int shell(const std::string& command) { return system(("cd " + mFolder + " && " + command).c_str()); }
     // Bursts are stored on the phone: this one is the test's own.
     void getPhone() {
         namespace fs = std::filesystem;
@@ -221,6 +220,37 @@ TEST_F(SampleClient, TwoExposuresBecomeAnUltraHdrPicture) {
     EXPECT_NE(log().find("Nothing in it is brighter than white"), std::string::npos);
 }
 
+TEST_F(SampleClient, APhotoBecomesWhatTheSensorSaw) {
+    const auto gray = [](int component, int, int) { return component ? 128 : 118; };
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight, .colors = JCS_YCbCr, .samples = gray}, {1, 200});
+    ASSERT_EQ(run("--raw photo.jpg"), 0) << log();
+    EXPECT_NE(log().find("The picture of 160 x 120 is in pictral-capture.dng"), std::string::npos) << log();
+    ASSERT_EQ(shell("dcraw -w -W -o 1 -g 2.4 12.92 -c pictral-capture.dng > developed"), 0);
+    const Bytes picture = read("developed");
+    ASSERT_GT(picture.size(), size_t{3 * kWidth * kHeight});
+    double sums[3]{};
+    for (size_t i = 0; i < 3 * kWidth * kHeight; ++i) sums[i % 3] += *(picture.end() - 3 * kWidth * kHeight + i);
+    for (const double sum : sums) EXPECT_NEAR(sum / (kWidth * kHeight), 118, 3);
+}
+
+TEST_F(SampleClient, ARecordedCaptureCanBeTakenAgain) {
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
+    const std::string name = "test" + std::to_string(getpid());
+    ASSERT_EQ(run("--record " + name + " -o first.jpg photo.jpg photo.jpg"), 0) << log();
+    const std::string text = log(), place = "The case is in ";
+    const size_t at = text.find(place);
+    ASSERT_NE(at, std::string::npos);
+    const std::string folder = text.substr(at + place.size(), text.find('\n', at) - at - place.size());
+    EXPECT_EQ(run("--replay " + name + " -o second.jpg"), 0) << log();
+    const Bytes first = read("first.jpg"), second = read("second.jpg");
+    ASSERT_FALSE(first.empty());
+    ASSERT_FALSE(second.empty());
+    EXPECT_EQ(pictures::decode(first.data(), first.size()).pixels,
+              pictures::decode(second.data(), second.size()).pixels);
+    std::filesystem::remove_all(folder);
+    EXPECT_NE(run("--replay " + name), 0);
+}
+
 TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
     writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
     writePhoto("small.jpg", {.width = kWidth / 2, .height = kHeight / 2}, {1, 200});
@@ -239,7 +269,8 @@ TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
                  {"-o missing/picture.jpg photo.jpg", "missing/picture.jpg: "},
                  {many, "25 photos are too many"},
                  {"--hdr photo.jpg", "different exposures"},
-                 {"''", "pictral-capture [--hdr]"}};
+                 {"--raw photo.jpg photo.jpg", "A DNG holds a single frame"},
+                 {"''", "pictral-capture [--hdr"}};
     for (const auto& [arguments, expected] : cases) {
         SCOPED_TRACE(arguments);
         const int status = run(arguments);
