@@ -161,7 +161,8 @@ int storeForLater(const Burst& burst, const Options& options) {
     KV params = burst.params(identity);
     params.push_back({"capture_job_type", "1"});
     params.push_back({"burst_capture_type", "0"});
-    askForQuickPicture(params, burst);
+    const KV quick = quickParams(burst, options);
+    params.insert(params.end(), quick.begin(), quick.end());
     for (auto& [key, value] : params)
         if (key == "capture_algo_list") value += ",vyn_algo_upscale";  // the first picture has the full size
     const bool isTaken = takeBurst(burst, params);
