@@ -207,7 +207,6 @@ void VYNManager::postProcess(RecordPtr record) {
 void VYNManager::refuse(PictralData& record) {
     afterProcess(record);
     closeAppImages(m_dataCallback, record);
-    freeExtensionBlocks(takeExtensionBlocks(*record.pParamsHolder));  // no result takes them along
 }
 
 // ---- what is held, and hooks of the companion's client object
@@ -261,8 +260,11 @@ void VYNManager::afterProcess(PictralData& record) {
         m_identityMemMap.erase(record.identity);
         uncountHeldImages(record);
     }
-    const std::lock_guard lock(m_clientMutex);
-    if (const ClientPtr client = this->client()) client->afterProcess(&record);
+    {
+        const std::lock_guard lock(m_clientMutex);
+        if (const ClientPtr client = this->client()) client->afterProcess(&record);
+    }
+    freeExtensionBlocks(takeExtensionBlocks(*record.pParamsHolder));  // that no result has taken along
 }
 
 // ---- on the caller's thread
