@@ -91,6 +91,8 @@ struct VYNRefFrameSelector::HybridRawSelection {
     int getMetaCropRectPickFrameV3(int index, RECT& rect, HybridRawFrame& record);
     static int hybridrawUpdateCropRegionWithShift(RECT& rect, RECT& source, const PictureSize& image,
                                                   const PictureSize& output, const PictureSize& correct);
+    static void fitIntoBorder(RECT& rect, const RectBase& border, RECT& source, const PictureSize& image,
+                              const PictureSize& output, const PictureSize& correct);
     static int UpdateHRCropRegion(RECT& rect, int imageWidth, int imageHeight, int cropWidth, int cropHeight);
     int hybridrawAdjustCrop(RectBase& border, RECT& base, const PictureSize& output, const PictureSize& image);
     void updateHRRefCropRegion(const RectBase& final);
