@@ -7,6 +7,7 @@
 #include <pictral/PlatformFaceROIInfo.h>
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <iterator>
 #include <tuple>
@@ -54,11 +55,11 @@ protected:
         SelectorTest::configure(entry("com.kelmar.vyn.hybridraw.support.version", isNewer ? 3 : 1) + entries);
         phone.library("/odm/lib64/libquillhybridraw.so", COMPANIONS_DIR "/libquillhybridraw.so");
     }
-    int choose() {
+    int choose(rect_info_t* crop = nullptr) {
         releaseReferences();
         VYNRefFrameSelector selector;
         EXPECT_EQ(selector.doInit(), 0);
-        return selector.getReference(burst.get(), references, logic, physic, nullptr);
+        return selector.getReference(burst.get(), references, logic, physic, crop);
     }
     Selection selection() { return {selector(), *burst, out, nullptr}; }
     static VYNRefFrameSelector& selector() {
@@ -247,6 +248,50 @@ TEST_F(HybridRaw, TheCropIsToldInThePixelsOfTheSensor) {
         selection.rects = {{11, 20, 101, 50}, {}};
         const RECT crop = selection.quickCropOf(one.base);
         EXPECT_EQ(std::tuple(crop.left, crop.top, crop.width, crop.height), one.crop) << one.featureType;
+    }
+}
+
+TEST_F(HybridRaw, TheQuickPictureShowsWhatTheUserSaw) {
+    std::array<int32_t, 103> words{};  // of the main camera, whose sensor has twice the image's size
+    words[46] = 640;
+    words[47] = 480;
+    const int32_t middle[] = {160, 120, 320, 240};
+    std::copy(std::begin(middle), std::end(middle), &words[99]);
+    for (const bool isNewer : {false, true}) {
+        configure(isNewer);
+        newCapture(52, 0);
+        set("quick_jpeg_version", 2);
+        burst->staticMetadata = fixed.get();
+        addRaw(3, 1);
+        for (int i = 0; i < 3; ++i) tagRecord(i, "com.kelmar.InputMetadataOpticalZoomVYN", words);
+        rect_info_t crop;
+        EXPECT_EQ(choose(&crop), 1);
+        EXPECT_EQ(std::tuple(crop.left, crop.top, crop.right, crop.bottom), std::tuple(160, 120, 480, 360)) << isNewer;
+    }
+}
+
+// The library tells how much of each edge not all frames show.
+TEST_F(HybridRaw, ThePictureEndsWhereTheFramesOverlap) {
+    const struct {
+        VYNCapMode mode;
+        std::vector<uint32_t> offset;
+        RECT shown;
+        std::string crop;
+    } cases[] = {{CAP_MODE_PORTRAIT, {10, 5, 12, 5}, {0, 0, 4000, 3000}, "[0, 0, 4000, 3000]"},  // as good as nothing
+                 {CAP_MODE_FRONT_COMMON, {100, 80, 60, 40}, {0, 0, 4000, 3000}, "[108, 80, 3894, 2920]"},
+                 {CAP_MODE_COMMON, {40, 30, 40, 30}, {1000, 748, 2000, 1500}, "[1000, 748, 3000, 2248]"},
+                 {CAP_MODE_COMMON, {5000, 0, 5000, 0}, {0, 0, 4000, 3000}, ""}};  // nothing is left
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.crop);
+        newCapture(52, 0);
+        burst->capMode = one.mode;
+        set("is_get_crop_from_hr_ref_lib", 1);
+        HrPickOutput found{};
+        std::copy(one.offset.begin(), one.offset.end(), found.cropOffset);
+        RECT shown = one.shown;
+        selection().takeCrop(found, shown, {4000, 3000}, {4000, 3000});
+        EXPECT_EQ(burst->param("ref_frame_crop_info"), one.crop);
+        EXPECT_EQ(burst->param("is_ref_frame_align_failed"), "0");
     }
 }
 
