@@ -120,6 +120,9 @@ std::vector<CaptureClient::Result> CaptureClient::results(size_t count) {
 }
 
 void CaptureClient::onData(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
+    if (type == CALLBACK_MSG_PREVIEW_RESULT)
+        for (const auto& [key, value] : results.at(0).params)
+            if (key == "ref_buffer" && value != "0") ++sClient->quickPictures;
     if (type != PICTURE && type != NO_PICTURE) {
         if (!sClient->onMessage || results.empty() || results[0].params.empty()) return;
         const KV& params = results[0].params;
