@@ -219,13 +219,15 @@ int VYNRefFrameSelector::select(PictralData* data, References& out, rect_info_t*
         case FEATURE_TYPE_HR2EXPRE:
         case FEATURE_TYPE_HRIZM2D_QBC:
             return getHybridRawReference(data, out, crop);
-        // others with a way of their own
         case FEATURE_TYPE_Y_SR:
+            return getYuvsrReference(data, out, crop);
         case FEATURE_TYPE_SUPERRAW:
+            return getSuperRawReference(data, out);
         case FEATURE_TYPE_SP:
+            return getSuperPhotoReference(data, out);
         case FEATURE_TYPE_EDOF2D:
         case FEATURE_TYPE_EDOFBIN:
-            return data->metaIndex;
+            return getEdofReference(data, out);
         default:
             return selectBySharpness(data, featureType, out);
     }
