@@ -154,6 +154,7 @@ int VYNRefFrameSelector::getReference(PictralData* data) {
     }
     for (const auto* list : {&logicMetadata, &physicMetadata})
         for (void* metadata : *list) VYN_FREE(metadata);
+    data->pParamsHolder->remove("raw_remosaic_done");  // only the quick result's image was binned
     return index;
 }
 
@@ -217,7 +218,7 @@ int VYNRefFrameSelector::select(PictralData* data, References& out, rect_info_t*
         case FEATURE_TYPE_HR10XQBC:
         case FEATURE_TYPE_HR2EXPRE:
         case FEATURE_TYPE_HRIZM2D_QBC:
-            return data->metaIndex;
+            return getHybridRawReference(data, out, crop);
         case FEATURE_TYPE_Y_SR:
             return getYuvsrReference(data, out, crop);
         case FEATURE_TYPE_SUPERRAW:
