@@ -291,14 +291,17 @@ void app_cmd_processImages(TransactMap& in, TransactMap& out) {
     if (in.empty()) VYN_LOGE(LOGIC, "dataFromApp is empty");
     KV params, unused;
     parseStrParams(textsOf(in, g_KeyProcImages_params), params);
+    const size_t ownParams = params.size();
     object_info_t objects;
-    fillWatermark(in, params, objects);
+    const std::vector<void*> copies = fillWatermark(in, params, objects);
     printObjectInfo(objects);
 
     FrameList frames = takeImages();
     if (!frames.processed.empty()) camVynAdjustImagesSeq(frames.images, frames.processed, params);
     const int result = camVynProcessImages(frames.images, params, objects, unused);
     if (result < 0) {
+        for (void* copy : copies) VYN_FREE(copy);
+        params.resize(ownParams);  // what follows names the copies
         if (g_VynVersion >= kFirstVersionWithFrames)
             camVynCancelProcess(params, frames.images);
         else

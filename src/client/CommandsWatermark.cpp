@@ -54,43 +54,48 @@ void* copyArray(const TransactMap& in, const char* key, int& size) {
     return copy;
 }
 
-void addBitmap(const TransactMap& in, const char* key, const std::string& name, KV& to) {
-    if (referenceOf(in, key) == 0) return;
+void* copyBitmap(const TransactMap& in, const char* key, const std::string& complaint) {
+    if (referenceOf(in, key) == 0) return nullptr;
     const AppBitmap bitmap(envOf(in), referenceOf(in, key), kRgba);
     if (!bitmap) {
-        VYN_LOGE(LOGIC, "get feature bitmap failed, key: %s", name.c_str());
-        return;
+        VYN_LOGE(LOGIC, "%s", complaint.c_str());
+        return nullptr;
     }
-    if (const void* pixels = bitmap.copy())
-        to.push_back({name, addressText(pixels)});
-    else
-        VYN_LOGE(LOGIC, "Buffer alloc fail!");
+    void* const pixels = bitmap.copy();
+    if (!pixels) VYN_LOGE(LOGIC, "Buffer alloc fail!");
+    return pixels;
 }
 
 }  // namespace
 
-void fillWatermark(const TransactMap& in, KV& params, object_info_t& objects) {
+std::vector<void*> fillWatermark(const TransactMap& in, KV& params, object_info_t& objects) {
+    std::vector<void*> copies;
+    const auto add = [&copies](KV& to, const std::string& name, void* copy) {
+        if (!copy) return false;
+        copies.push_back(copy);
+        to.push_back({name, addressText(copy)});
+        return true;
+    };
     KV& buffers = objects.byteBufferVector;
     int size = 0;
     for (const auto& block : kBlocks) {
-        const void* const copy = copyArray(in, block.array, size);
-        if (!copy) continue;
-        params.push_back({block.address, addressText(copy)});
-        params.push_back({block.size, std::to_string(size)});
+        if (add(params, block.address, copyArray(in, block.array, size)))
+            params.push_back({block.size, std::to_string(size)});
     }
     for (const auto& picture : kPictures) {
-        if (const void* copy = copyArray(in, picture.array, size))
-            buffers.push_back({std::string("waterwarkobj") + picture.position, addressText(copy)});
-        addBitmap(in, picture.bitmap, std::string("waterwarkbmpobj") + picture.position, buffers);
+        add(buffers, std::string("waterwarkobj") + picture.position, copyArray(in, picture.array, size));
+        add(buffers, std::string("waterwarkbmpobj") + picture.position,
+            copyBitmap(in, picture.bitmap, "get water mark bitmap failed"));
     }
     for (const auto& elements : kElements) {
-        const void* const copy = copyArray(in, elements.array, size);
-        if (!copy) continue;
+        void* const copy = copyArray(in, elements.array, size);
+        if (!add(buffers, std::string("watermark_elements") + elements.position, copy)) continue;
         VYN_LOGD(LOGIC, "%s element buffer %d, %p", elements.position, size, copy);
-        buffers.push_back({std::string("watermark_elements") + elements.position, addressText(copy)});
         buffers.push_back({std::string("watermark_elements_len") + elements.position, std::to_string(size)});
     }
-    addBitmap(in, g_KeyProcImages_aiCutBitmap, "aicutparambmpobj", buffers);
+    add(buffers, "aicutparambmpobj",
+        copyBitmap(in, g_KeyProcImages_aiCutBitmap, "get feature bitmap failed, key: aicutparambmpobj"));
+    return copies;
 }
 
 void app_cmd_processBitmap(TransactMap& in, TransactMap&) {
