@@ -61,8 +61,9 @@ void releaseImageVector(TransactMap& in);
 void clearImages(TransactMap& in);   // and their capture is cancelled
 void forgetImages(TransactMap& in);  // the managers are gone
 
-// Copies the request's watermark and bitmaps: their addresses go into params and objects. Gives all copies, which the
-// capture owns as soon as the library accepts the request.
-std::vector<void*> fillWatermark(const TransactMap& in, KV& params, object_info_t& objects);
+// Copies the request's watermark and bitmaps: their addresses go into params and objects, and the capture owns them.
+void fillWatermark(const TransactMap& in, KV& params, object_info_t& objects);
+// Of a request that the library has refused.
+void freeWatermark(const KV& params, const object_info_t& objects);
 
 }  // namespace android

@@ -54,48 +54,56 @@ void* copyArray(const TransactMap& in, const char* key, int& size) {
     return copy;
 }
 
-void* copyBitmap(const TransactMap& in, const char* key, const std::string& complaint) {
-    if (referenceOf(in, key) == 0) return nullptr;
+void addBitmap(const TransactMap& in, const char* key, const std::string& name, const char* complaint, KV& to) {
+    if (referenceOf(in, key) == 0) return;
     const AppBitmap bitmap(envOf(in), referenceOf(in, key), kRgba);
     if (!bitmap) {
-        VYN_LOGE(LOGIC, "%s", complaint.c_str());
-        return nullptr;
+        VYN_LOGE(LOGIC, "%s", complaint);
+        return;
     }
-    void* const pixels = bitmap.copy();
-    if (!pixels) VYN_LOGE(LOGIC, "Buffer alloc fail!");
-    return pixels;
+    if (const void* pixels = bitmap.copy())
+        to.push_back({name, addressText(pixels)});
+    else
+        VYN_LOGE(LOGIC, "Buffer alloc fail!");
 }
 
 }  // namespace
 
-std::vector<void*> fillWatermark(const TransactMap& in, KV& params, object_info_t& objects) {
-    std::vector<void*> copies;
-    const auto add = [&copies](KV& to, const std::string& name, void* copy) {
-        if (!copy) return false;
-        copies.push_back(copy);
-        to.push_back({name, addressText(copy)});
-        return true;
-    };
+void fillWatermark(const TransactMap& in, KV& params, object_info_t& objects) {
     KV& buffers = objects.byteBufferVector;
     int size = 0;
     for (const auto& block : kBlocks) {
-        if (add(params, block.address, copyArray(in, block.array, size)))
-            params.push_back({block.size, std::to_string(size)});
+        const void* const copy = copyArray(in, block.array, size);
+        if (!copy) continue;
+        params.push_back({block.address, addressText(copy)});
+        params.push_back({block.size, std::to_string(size)});
     }
     for (const auto& picture : kPictures) {
-        add(buffers, std::string("waterwarkobj") + picture.position, copyArray(in, picture.array, size));
-        add(buffers, std::string("waterwarkbmpobj") + picture.position,
-            copyBitmap(in, picture.bitmap, "get water mark bitmap failed"));
+        if (const void* copy = copyArray(in, picture.array, size))
+            buffers.push_back({std::string("waterwarkobj") + picture.position, addressText(copy)});
+        addBitmap(in, picture.bitmap, std::string("waterwarkbmpobj") + picture.position, "get water mark bitmap failed",
+                  buffers);
     }
     for (const auto& elements : kElements) {
-        void* const copy = copyArray(in, elements.array, size);
-        if (!add(buffers, std::string("watermark_elements") + elements.position, copy)) continue;
+        const void* const copy = copyArray(in, elements.array, size);
+        if (!copy) continue;
         VYN_LOGD(LOGIC, "%s element buffer %d, %p", elements.position, size, copy);
+        buffers.push_back({std::string("watermark_elements") + elements.position, addressText(copy)});
         buffers.push_back({std::string("watermark_elements_len") + elements.position, std::to_string(size)});
     }
-    add(buffers, "aicutparambmpobj",
-        copyBitmap(in, g_KeyProcImages_aiCutBitmap, "get feature bitmap failed, key: aicutparambmpobj"));
-    return copies;
+    addBitmap(in, g_KeyProcImages_aiCutBitmap, "aicutparambmpobj",
+              "get feature bitmap failed, key: aicutparambmpobj", buffers);
+}
+
+void freeWatermark(const KV& params, const object_info_t& objects) {
+    const auto release = [](const std::string& address) {
+        VYN_FREE(reinterpret_cast<void*>(parseNumber<long>(address, 0)));
+    };
+    for (const auto& [key, value] : params)
+        for (const auto& block : kBlocks)
+            if (key == block.address) release(value);
+    for (const auto& [key, value] : objects.byteBufferVector)
+        if (!key.starts_with("watermark_elements_len")) release(value);
 }
 
 void app_cmd_processBitmap(TransactMap& in, TransactMap&) {
