@@ -45,7 +45,6 @@ protected:
 };
 
 TEST_F(SpecialBursts, SuperResolutionTakesTheSharpestPicture) {
-    standin::alignment(kP010, 256, 1);  // rows of 320 samples get 192 more
     for (const uint32_t format : {kNv21, kP010}) {
         SCOPED_TRACE(format);
         newCapture(53);
@@ -66,7 +65,6 @@ TEST_F(SpecialBursts, SuperResolutionTakesTheSharpestPicture) {
         const PlaneLock copy(references[0].imageBuffer, kLockRead);
         EXPECT_EQ(copy.planes.format, format);
     }
-    standin::alignment(0, 0, 0);
 
     newCapture(53);
     for (int i = 0; i < 2; ++i) add(picture(true, kYuv420));
@@ -75,6 +73,25 @@ TEST_F(SpecialBursts, SuperResolutionTakesTheSharpestPicture) {
     burst->vynInputBuff[0].frameId = 1;
     EXPECT_EQ(choose(), -1);
     EXPECT_TRUE(references.empty());
+}
+
+TEST_F(SpecialBursts, WhatStandsBehindARowIsNoEdge) {
+    standin::alignment(kP010, 256, 1);  // rows of 320 samples get 192 more
+    newCapture(53);
+    for (const int contrast : {0, 8, 0}) {
+        AHardwareBuffer* const image = picture(false, kP010);
+        const PlaneLock lock(image, kLockReadWrite);
+        const VynBufferPlane& luma = lock.planes.planes[0];
+        ASSERT_GT(luma.rowStride, 640u);
+        const uint32_t filled = contrast ? luma.rowStride / 2 : 320;  // behind the others' rows it is black
+        for (uint32_t y = 0; y < 240; ++y)
+            for (uint32_t x = 0; x < filled; ++x)
+                reinterpret_cast<uint16_t*>(luma.data + y * luma.rowStride)[x] =
+                    static_cast<uint16_t>((200 + x / 16 % 2 * contrast) << 8);
+        add(image);
+    }
+    EXPECT_EQ(choose(), 1);
+    standin::alignment(0, 0, 0);
 }
 
 TEST_F(SpecialBursts, SuperResolutionKnowsCameraAndFaces) {
