@@ -160,11 +160,18 @@ void writeBack(const Shown& image) {
 
 // The driver is unloaded with its display, and a leak check then can't tell whose blocks are left. So driver and EGL
 // library stay.
-int keepLoaded(dl_phdr_info* info, size_t, void*) {
+int listDrivers(dl_phdr_info* info, size_t, void* names) {
     const std::string_view name = info->dlpi_name ? info->dlpi_name : "";
     if (name.ends_with("_dri.so") || name.find("libEGL_mesa") != name.npos)
-        dlopen(info->dlpi_name, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+        static_cast<std::vector<std::string>*>(names)->emplace_back(name);
     return 0;
+}
+
+// The list of libraries is locked while it is walked: opening one then would wait for whoever opens another.
+void keepDriversLoaded() {
+    std::vector<std::string> names;
+    dl_iterate_phdr(listDrivers, &names);
+    for (const std::string& name : names) dlopen(name.c_str(), RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
 }
 
 EGLDisplay displayWithoutScreen() {
@@ -172,7 +179,7 @@ EGLDisplay displayWithoutScreen() {
     static std::once_flag kept;
     std::call_once(kept, [display] {
         if (display == EGL_NO_DISPLAY || !eglInitialize(display, nullptr, nullptr)) return;
-        dl_iterate_phdr(keepLoaded, nullptr);
+        keepDriversLoaded();
     });
     return display;
 }
