@@ -80,6 +80,7 @@ public:
     VYNPreProcessorResult& operator=(const VYNPreProcessorResult&) = delete;
     virtual ~VYNPreProcessorResult();
     std::shared_ptr<VYNPreProcessorResult> share() const;
+    VYNPreProcessorResult* shareOwned() const;  // the caller's
 
     // A second result of the same type is dropped.
     void setNodeResult(PreProcAlgoNodeType type, std::unique_ptr<IPreProcNodeRes> result);

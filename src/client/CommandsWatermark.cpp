@@ -93,6 +93,17 @@ void fillWatermark(const TransactMap& in, KV& params, object_info_t& objects) {
     addBitmap(in, g_KeyProcImages_aiCutBitmap, "aicutparambmpobj", buffers);
 }
 
+void freeWatermark(const KV& params, const object_info_t& objects) {
+    const auto release = [](const std::string& address) {
+        VYN_FREE(reinterpret_cast<void*>(parseNumber<long>(address, 0)));
+    };
+    for (const auto& [key, value] : params)
+        for (const auto& block : kBlocks)
+            if (key == block.address) release(value);
+    for (const auto& [key, value] : objects.byteBufferVector)
+        if (!key.starts_with("watermark_elements_len")) release(value);
+}
+
 void app_cmd_processBitmap(TransactMap& in, TransactMap&) {
     if (in.empty()) {
         VYN_LOGE(LOGIC, "dataFromApp is empty");

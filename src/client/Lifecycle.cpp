@@ -65,17 +65,26 @@ CreateChoice readCreateParams(const KV& params) {
     return choice;
 }
 
+// Preview threads may be looking for it.
+template <class T>
+void publish(T*& global, T* object) {
+    const std::lock_guard lock(g_managerUse);
+    global = object;
+}
+
 void createManager(const CreateChoice& choice, VYNDataCallback data, VYNBoostCallback event, int userId) {
     const bool mayDefer = choice.version == "VYNVersion6";
     if (!mayDefer && choice.version != "VYNVersion5") {
-        g_manager = vynNewTraced<VYNManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
-                                             g_pVYNInterfaceLibHandle, choice.needClient);
+        publish<VYNManagerBase>(g_manager,
+                                vynNewTraced<VYNManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
+                                                         g_pVYNInterfaceLibHandle, choice.needClient));
         return;
     }
     auto* manager = vynNewTraced<VYNCaptureManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
                                                     g_pVYNInterfaceLibHandle, choice.needClient);
-    g_manager = manager;
-    if (mayDefer) g_pGoverner = createGoverner(data, manager, userId, g_pVYNInterfaceLibHandle);
+    publish<VYNManagerBase>(g_manager, manager);
+    if (mayDefer)
+        publish<VYNDeferJobGovernerBase>(g_pGoverner, createGoverner(data, manager, userId, g_pVYNInterfaceLibHandle));
 }
 
 // Preview threads may be asking it for a decision.

@@ -84,6 +84,8 @@ std::shared_ptr<VYNPreProcessorResult> VYNPreProcessorResult::share() const {
     return std::shared_ptr<VYNPreProcessorResult>(new VYNPreProcessorResult(mContent));
 }
 
+VYNPreProcessorResult* VYNPreProcessorResult::shareOwned() const { return new VYNPreProcessorResult(mContent); }
+
 // ---- node results
 
 void VYNPreProcessorResult::setNodeResult(PreProcAlgoNodeType type, std::unique_ptr<IPreProcNodeRes> result) {

@@ -5,6 +5,7 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "client/ClientState.h"
 #include "preview/PreviewFrames.h"
 #include "preview/PreviewResults.h"
 
@@ -18,6 +19,7 @@
 #include <vndk/hardware_buffer.h>
 
 #include <algorithm>
+#include <shared_mutex>
 #include <utility>
 
 namespace android {
@@ -71,7 +73,10 @@ int VYNPreviewManager::dispatchInputData(const KV& params, const std::vector<ima
         tellsBurst = !shares.empty() && m_currentConfig && m_currentConfig->mCameraNum == 1 &&
                      !sendsStreamsApart(*m_currentConfig) && shares.front().pipeline == PREVIEW_PIPELINE_PREVIEW;
     }
-    if (tellsBurst) notifyBurstShotStatus(VYNParamsHolder::get<bool>(params, "burst_shot_enable"));
+    if (tellsBurst) {
+        const std::shared_lock use(g_managerUse);
+        notifyBurstShotStatus(VYNParamsHolder::get<bool>(params, "burst_shot_enable"));
+    }
     return result;
 }
 

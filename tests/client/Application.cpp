@@ -170,6 +170,21 @@ TEST_F(Application, GetsRefusedFramesBackAtOnce) {
     EXPECT_EQ(request(capture(1, 1)), "-1");
 }
 
+TEST_F(Application, LeavesNothingBehindInARefusedRequest) {
+    begin("3");
+    const uint8_t bytes[100]{};
+    const std::vector<std::string> array{std::to_string(app.addArray(bytes, sizeof bytes, 1))};
+    const TransactMap refused{{g_KeyProcImages_params, list(capture(1, 1))},
+                              {g_KeyProcImages_watermarkDevice, array},
+                              {g_KeyProcImages_watermarkbuff, array},
+                              {g_KeyProcImages_watermarkLeftElements, array}};
+    VYNMemTrace::s_dumpEnable = true;
+    const uint64_t before = VYNMemTrace::s_nativeUsingSize;
+    EXPECT_EQ(send(APP_CMD_PROCESS_IMAGES, refused)[g_KeyProcImages_result].at(0), "-1");  // no frames
+    EXPECT_EQ(VYNMemTrace::s_nativeUsingSize, before);
+    VYNMemTrace::s_dumpEnable = false;
+}
+
 TEST_F(Application, SurvivesWhateverItSends) {
     TransactMap in, out;
     for (const int code : {-1, 0, 1, 11, 27, 4097, 4103}) EXPECT_EQ(onTransact(code, in, out), -1) << code;

@@ -102,14 +102,22 @@ TEST_F(Capture, BurstsArriveMerged) {
 TEST_F(Capture, RawBurstsAreMergedAroundTheirSharpestFrame) {
     const standin::Phone phone;
     phone.library("/odm/lib64/libarcsoft_turbo_hdr_grf.so", COMPANIONS_DIR "/libarcsoft_turbo_hdr_grf.so");
+    phone.library("/odm/lib64/libquillhybridraw.so", COMPANIONS_DIR "/libquillhybridraw.so");
+    configure(phone, R"("com.kelmar.vyn.hybridraw.support.version": {"type": "int", "value": [3]})");
     const Scene blurred = [](float x, float y) {
         return Samples{kDark + (kBright - kDark) * (0.5f + 0.5f * std::tanh((x - edgeAt(y)) / 6)), {128, 128}};
     };
     std::vector<Frame> burst(4, {blurred, 0, 0, true});
     burst[2].scene = stillScene;
-    for (const char* mode : {"common", "professional"}) {
-        SCOPED_TRACE(mode);
-        const Jpeg jpeg = take(mode, "vyn_algo_turbo_hdr", burst, {{"capture_feature_type", "9"}});
+    const struct {
+        const char *mode, *algo, *featureType;
+    } captures[] = {{"common", "vyn_algo_turbo_hdr", "9"},
+                    {"professional", "vyn_algo_turbo_hdr", "9"},
+                    {"common", "vyn_algo_hybridraw", "52"},
+                    {"professional", "vyn_algo_hybridraw", "52"}};
+    for (const auto& [mode, algo, featureType] : captures) {
+        SCOPED_TRACE(testing::Message() << mode << " " << algo);
+        const Jpeg jpeg = take(mode, algo, burst, {{"capture_feature_type", featureType}});
         const BufferRef picture = decodeJpeg(jpeg.data(), jpeg.size());
         ASSERT_TRUE(picture);
         const Edge edge = edgeOf(Pixels(picture.get()));

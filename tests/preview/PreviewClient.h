@@ -45,6 +45,7 @@ public:
     ~PreviewClient() override {
         manager.reset();
         EXPECT_TRUE(mLent.empty()) << mLent.size() << " images did not come back";
+        if (window) camVynWindowDisconnect(window);  // the next one may have its address
         if (window) ANativeWindow_release(window);
         window = nullptr;
         EXPECT_EQ(standin::liveBuffers(), 0u);

@@ -15,7 +15,17 @@ namespace {
 
 class RealNodes : public PreviewClient {
 protected:
-    RealNodes() { create(dlopen(COMPANIONS_DIR "/libquillalgos.so", RTLD_NOW)); }
+    RealNodes() {
+        create(dlopen(COMPANIONS_DIR "/libquillalgos.so", RTLD_NOW));
+        inCallback = [this](int message, const std::vector<callback_data_t>& results) {
+            if (message != CALLBACK_MSG_PREVIEW_RESULT || results.front().pipelineName != "pipeline_preview") return;
+            const PlaneLock lock(results.front().image.imageBuffer, kLockRead);
+            for (int y = 0; y < kHeight; ++y) {
+                const uint8_t* const row = lock.planes.planes[0].data + y * lock.planes.planes[0].rowStride;
+                mShown.insert(mShown.end(), row, row + kWidth);
+            }
+        };
+    }
 
     // A frame whose luma follows the function, and its luma after the preview.
     std::vector<uint8_t> process(const std::function<uint8_t(int x, int y)>& luma, const char* tag = nullptr,
@@ -30,24 +40,18 @@ protected:
             memset(lock.planes.planes[1].data, 100, size_t{lock.planes.planes[1].rowStride} * kHeight / 2);
         }
         if (tag) VYNMetadata::setMetadata(image.logicMetadata, tags.ids, tag, data, count);
-        std::vector<uint8_t> result;
-        inCallback = [&](int message, const std::vector<callback_data_t>& results) {
-            if (message != CALLBACK_MSG_PREVIEW_RESULT || results.front().pipelineName != "pipeline_preview") return;
-            const PlaneLock lock(results.front().image.imageBuffer, kLockRead);
-            for (int y = 0; y < kHeight; ++y) {
-                const uint8_t* const row = lock.planes.planes[0].data + y * lock.planes.planes[0].rowStride;
-                result.insert(result.end(), row, row + kWidth);
-            }
-        };
+        mShown.clear();
         EXPECT_EQ(manager->dispatchInputData({}, {image}, nullptr, {}, {}), 0);
         for (bool came = false; !came;)  // scene detection answers for itself
             for (const Answer& got : answers(1)) came |= got.pipeline == "pipeline_preview";
-        inCallback = nullptr;
-        return result;
+        return mShown;
     }
     static double mean(const std::vector<uint8_t>& luma) {
         return std::accumulate(luma.begin(), luma.end(), 0.) / double(luma.size());
     }
+
+private:
+    std::vector<uint8_t> mShown;
 };
 
 TEST_F(RealNodes, SkinOfFacesGetsSmoother) {
