@@ -1,6 +1,5 @@
 #include "Burst.h"
 
-#include "Picture.h"
 #include "Result.h"
 #include "Sensor.h"
 
@@ -93,6 +92,8 @@ constexpr struct {
 // In sixths, as a camera would choose them for a scene with bright parts.
 constexpr int kBracket[std::size(kHand)] = {0, 0, 0, -12, -12, -12, 12, 12};
 
+constexpr PhotoSize kSceneSize{4000, 3000};
+
 Shot sceneShot() {
     Shot shot = shotNow();
     shot.exposureTime = 20'000'000;
@@ -119,6 +120,14 @@ std::optional<Burst> Burst::of(const Options& options) {
     burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
     return burst;
 }
+
+bool Burst::isBracket() const {
+    const auto isOther = [](const Photo& photo) { return photo.shot.compensation != 0; };
+    return std::any_of(mPhotos.begin(), mPhotos.end(), isOther) ||
+           std::any_of(mCompensations.begin(), mCompensations.end(), [](int each) { return each != 0; });
+}
+
+PhotoSize Burst::size() const { return mPhotos.empty() ? kSceneSize : sizeOfPhoto(mPhotos.front().path); }
 
 Burst Burst::asAdvised(const KV& advice, float light, int32_t iso) {
     Burst burst;
@@ -165,7 +174,8 @@ bool Burst::forEachPhoto(const FrameFunc& take) const {
 
 bool Burst::forEachSceneFrame(const FrameFunc& take) const {
     puts("Drawing the scene");
-    const Picture scene = drawScene(8000, 6000);  // finer than the camera sees it
+    constexpr int kFiner = 2;  // than the camera sees it
+    const Picture scene = drawScene(kFiner * kSceneSize.width, kFiner * kSceneSize.height);
     Shot shot = mShot;
     uint32_t number = 0;
     for (const int compensation : mCompensations) {
@@ -175,7 +185,7 @@ bool Burst::forEachSceneFrame(const FrameFunc& take) const {
         shot.exposureTime = static_cast<int64_t>(exposure * mShot.exposureTime);
         printf("Frame %u of %zu\n", ++number, mCompensations.size());
         AHardwareBuffer* const frame =
-            expose(scene, {.light = mLight * exposure, .scale = 2, .x = x, .y = y, .turn = turn, .noise = number});
+            expose(scene, {.light = mLight * exposure, .scale = kFiner, .x = x, .y = y, .turn = turn, .noise = number});
         if (!frame || !take(frame, shot, static_cast<int>(number))) return false;
     }
     return true;
@@ -187,8 +197,13 @@ bool Burst::takeSensorFrame(const FrameFunc& take) const {
     return frame && take(frame, mShot, 1);
 }
 
+namespace {
+constexpr int64_t kFrameTime = 33'000'000;  // ns
+}
+
+int frameAt(int64_t timestamp) { return static_cast<int>(timestamp / kFrameTime); }
+
 image_info_t describe(AHardwareBuffer* buffer, const Shot& shot, int number) {
-    constexpr int64_t kFrameTime = 33'000'000;  // ns
     image_info_t frame;
     frame.frameId = number;
     frame.timestamp = number * kFrameTime;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Options.h"
+#include "Picture.h"
 #include "Shot.h"
 
 #include <pictral/PictralApi.h>
@@ -26,6 +27,8 @@ public:
 
     int count() const;
     const Shot& shot() const { return mShot; }  // of the first frame
+    PhotoSize size() const;
+    bool isBracket() const;  // with different exposures
 
     // One list for every call of a capture. The identity is new for each.
     KV params(int64_t identity) const;
@@ -53,3 +56,4 @@ bool takeBurst(const Burst& burst, KV params, const KV& vendorTags = {});
 // What the library wants to know of a frame. It owns buffer and metadata once it has taken the frame.
 image_info_t describe(AHardwareBuffer* buffer, const Shot& shot, int number);
 void release(image_info_t& frame);
+int frameAt(int64_t timestamp);  // the number again

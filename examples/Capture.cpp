@@ -5,6 +5,7 @@
 #include "Case.h"
 #include "Commands.h"
 #include "Hardware.h"
+#include "QuickPicture.h"
 #include "Result.h"
 #include "Transactions.h"
 
@@ -28,7 +29,9 @@ constexpr char kUsage[] =
     "With --hdr the frames have different exposures, and the picture becomes an Ultra HDR one: screens that can show\n"
     "more than white show its bright parts brighter. Photos tell their exposure in their EXIF data.\n"
     "With --raw it is what the sensor saw, in a DNG file for raw developers: of the scene, or of one photo.\n"
-    "The picture is written to pictral-capture.jpg, or .dng, or to the given file.\n"
+    "The picture is written to pictral-capture.jpg, or .dng, or to the given file, and beside it the quick picture of "
+    "a\n"
+    "single frame that the library shows meanwhile.\n"
     "With --later the burst is only stored; \"pictral-capture finish\" makes the pictures of all stored bursts.\n";
 constexpr char kDeveloperUsage[] =
     "\nFor developers of the library:\n"
@@ -118,17 +121,18 @@ int capture(const std::vector<std::string>& arguments) {
 
     if (options->byTransactions) return report(takeByTransactions(*burst), *options) ? EXIT_SUCCESS : EXIT_FAILURE;
     const Hardware hardware(options->hasHardware);
-    camVynCreate(nullptr, onResult, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
+    camVynCreate(nullptr, onQuickAndWholePicture, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
     const bool isTaken = options->replay.empty()
                              ? takeBurst(*burst,
                                          burst->params(1) + timeParams(*options) + recordingParams(options->record) +
-                                             fileParams(*options),
+                                             fileParams(*options) + quickParams(*burst, *options),
                                          hardware.vendorTags())
                              : takeCase(*burst, *options, hardware.vendorTags());
     const Result result = isTaken ? waitForResult() : Result();
     camVynDeinit(nullptr, {});
     camVynDestroy();
     hardware.report();
+    reportQuickPicture(*burst, *options);
     if (!report(result, *options)) return EXIT_FAILURE;
     if (!options->record.empty()) printf("The case is in %s\n", caseFolder(options->record).c_str());
     return EXIT_SUCCESS;

@@ -53,6 +53,9 @@ public:
     void onStartCapture(void* data);
     void onUnintAllAlgo();
     std::vector<AlgoInterfaceFunc> getWrapperAlgoList();
+    const AlgoInterfaceFunc* getWrapperAlgo(AlgoType type) const {  // null for a number that is no algorithm's
+        return type < kAlgoTableSize ? &mAlgoTable[type] : nullptr;
+    }
 
     // Watchdogs of the calling thread's stages, one for each type: several captures are processed at once. Arming a
     // type again restarts its time; deleting one that is not armed does nothing.

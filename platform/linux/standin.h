@@ -75,6 +75,7 @@ void tagTypes(std::initializer_list<std::pair<uint32_t, int>> types);  // vendor
 void tagTypes(const camera_metadata* block);                           // learn from a recorded block
 
 void mapper4(bool present);  // true at start
+void gl(bool present);       // likewise; false: no display to draw with
 
 // Services of the phone. One without a binder is declared, but doesn't run.
 void addService(const char* name, ndk::SpAIBinder binder, int afterMs = 0);

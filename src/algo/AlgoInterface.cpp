@@ -106,9 +106,9 @@ AlgoInterface::AlgoInterface(NotifyCallback, VYNDataCallback dataCallback, void*
 }
 
 AlgoInterface::~AlgoInterface() {
+    VYN_DELETE(mRefFrameProcessor);  // its records name the selector
     for (uint32_t users = ispUsers(); users > 0; --users) closeIspDev();  // initialised and never given up
     VYN_DELETE(mRefFrameSelector);
-    VYN_DELETE(mRefFrameProcessor);
     if (mZOLTLoad && !mZOLTLoad->IsSkelUnLoadable()) {
         mZOLTLoad->UInitSkel();
         VYN_DELETE(mZOLTLoad);

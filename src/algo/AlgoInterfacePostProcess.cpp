@@ -102,18 +102,6 @@ void addCaptureEntries(const PictralData& data) {
     addEntry("capture_mode", data.param("capture_mode"));
 }
 
-// The encoders and the codec buffer stay until the client has the picture.
-class IspUser {
-public:
-    IspUser(AlgoInterface& algos, PictralData& data) : mAlgos(algos) { mAlgos.openIspDev(&data); }
-    ~IspUser() { mAlgos.closeIspDev(); }
-    IspUser(const IspUser&) = delete;
-    IspUser& operator=(const IspUser&) = delete;
-
-private:
-    AlgoInterface& mAlgos;
-};
-
 }  // namespace
 
 // One picture of a capture on its way from the encoder to the client. What the result names and nobody took over ends

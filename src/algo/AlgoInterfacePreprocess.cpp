@@ -214,6 +214,7 @@ void AlgoInterface::PreprocessPass::findGoldenIndex() {
 
 int64_t AlgoInterface::PreprocessPass::runWithoutQuickResult() {
     AlgoUnitStatusMgr::getInstance()->setAllowRefUninitLocked(true);
+    if (processor) processor->cancelProcess();
     tellManager();
     const AlgoType first = data.algoFlag.empty() ? ALGO_TYPE_NONE : data.algoFlag.front();
     const bool isSelected =

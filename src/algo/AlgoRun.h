@@ -66,8 +66,21 @@ private:
     const uint32_t mType;
 };
 
+// Keeps the encoders, their buffers and the hardware for the work on a picture, until the client has it.
+class IspUser {
+public:
+    IspUser(AlgoInterface& algos, PictralData& data) : mAlgos(algos) { mAlgos.openIspDev(&data); }
+    ~IspUser() { mAlgos.closeIspDev(); }
+    IspUser(const IspUser&) = delete;
+    IspUser& operator=(const IspUser&) = delete;
+
+private:
+    AlgoInterface& mAlgos;
+};
+
 }  // namespace android
 using android::AlgoRun;
+using android::IspUser;
 using android::RunWatchdog;
 using android::StageWatchdog;
 using android::steadyMs;

@@ -117,23 +117,27 @@ int VYNDeferJobGoverner::deInit(const KV&) {
 
 void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& params) {
     if (mPaused.exchange(false) && mpCaptureManager) mpCaptureManager->resumeDeferJob();
-    const int64_t identity = getValue(params, "identity", 0);
     if (status == RT_JOB_STARTED) {
         checkStartCaptureSequence();
         mHold.acquire(HELD_BY_LIVE_CAPTURE);
         if (!isSingleBurstShot(params)) ++mCaptureTimes;
-        mLiveIdentity = identity;
+        mLiveIdentity = getValue(params, "identity", 0);
         mAppStartCaptureArrived = true;
         const std::lock_guard lock(mJobMutex);
         forgetHistoryLocked();
         VYN_TRACE_COUNTER("RtJobCount", ++mRtJobCount);
     } else if (status == RT_JOB_ENDED || status == RT_JOB_REFUSED) {
-        // A second stage may be requested while another capture is open.
-        if (identity >= 1 && mLiveIdentity >= 1 && identity != mLiveIdentity) return;
+        if (concernsAnotherCapture(params)) return;
         if (status == RT_JOB_REFUSED) forgetLiveCapture();
         mAppStartCaptureArrived = false;
         mHold.release(HELD_BY_LIVE_CAPTURE);
     }
+}
+
+// A second stage may be requested or cancelled while another capture has the manager.
+bool VYNDeferJobGoverner::concernsAnotherCapture(const KV& params) {
+    const int64_t identity = getValue(params, "identity", 0), live = mLiveIdentity;
+    return identity >= 1 && live >= 1 && identity != live;
 }
 
 // Background jobs may run again once none is left.

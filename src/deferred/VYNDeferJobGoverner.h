@@ -127,6 +127,7 @@ private:
     JobPtr storageJob();
     void checkStartCaptureSequence();
     void dropRecording(const KV& params, Afterwards& after);
+    bool concernsAnotherCapture(const KV& params);
     void forgetLiveCapture();
     void preInitialise(const KV& params, int simulation);
     bool isKnownJob(int64_t jobId);

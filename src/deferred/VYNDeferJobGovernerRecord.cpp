@@ -294,6 +294,7 @@ int VYNDeferJobGoverner::cancelProcess(const KV& params, const std::vector<image
         recording.unlock();
         VYN_LOGI(LOGIC, "cancel RT Job!");
         if (mpCaptureManager && mpCaptureManager->cancelProcess(params, images) != 0) return -1;
+        if (concernsAnotherCapture(params)) return 0;
         mAppStartCaptureArrived = false;
         mHold.release(HELD_BY_LIVE_CAPTURE);
         return 0;

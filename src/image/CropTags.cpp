@@ -2,6 +2,7 @@
 
 #include "base/VYNText.h"
 
+#include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 
@@ -14,11 +15,12 @@ namespace {
 
 // Where the cameras stand in a record: distances of their fields from the record's start, for the first of them.
 struct CameraLayout {
-    size_t stride, cameraId, masterCameraId, crop, fov, activeArray;
-    int most;  // cameras
+    size_t stride, cameraId, masterCameraId, userCrop, crop, fov, activeArray;
+    size_t snapshotCrop;  // 0: none
+    int most;             // cameras
 };
-constexpr CameraLayout kCameraRecord{13896, 20, 24, 44, 76, 176, 8};
-constexpr CameraLayout kZoomParam{136, 12, 20, 40, 56, 92, 255};
+constexpr CameraLayout kCameraRecord{13896, 20, 24, 28, 44, 76, 176, 396, 8};
+constexpr CameraLayout kZoomParam{136, 12, 20, 24, 40, 56, 92, 0, 255};
 
 template <class T>
 T fieldAt(const std::vector<uint8_t>& record, size_t offset) {
@@ -56,6 +58,12 @@ const CameraCrop* CameraCrops::lastMaster() const {
     return nullptr;
 }
 
+const CameraCrop* CameraCrops::firstMaster(size_t most) const {
+    for (size_t i = 0; i < std::min(most, cameras.size()); ++i)
+        if (cameras[i].isMaster()) return &cameras[i];
+    return nullptr;
+}
+
 std::optional<CameraCrops> readCameraCrops(const camera_metadata* metadata, const VYNVendorTagMap& tags,
                                            const char* name) {
     const CameraLayout& layout = std::string_view(name) == kZoomParamTag ? kZoomParam : kCameraRecord;
@@ -66,11 +74,15 @@ std::optional<CameraCrops> readCameraCrops(const camera_metadata* metadata, cons
 
     CameraCrops crops{fieldAt<int32_t>(record, 0),  0,     fieldAt<int32_t>(record, 8),
                       fieldAt<int32_t>(record, 12), bytes, {}};
-    for (size_t at = 0; at + lastField <= bytes; at += layout.stride)
-        crops.cameras.push_back({fieldAt<int32_t>(record, at + layout.cameraId),
-                                 fieldAt<int32_t>(record, at + layout.masterCameraId),
-                                 fieldAt<RECT>(record, at + layout.crop), fieldAt<RECT>(record, at + layout.fov),
-                                 fieldAt<RECT>(record, at + layout.activeArray)});
+    for (size_t at = 0; at + lastField <= bytes; at += layout.stride) {
+        const size_t snapshot = at + layout.snapshotCrop;
+        const bool hasSnapshot = layout.snapshotCrop != 0 && snapshot + sizeof(RECT) <= bytes;
+        crops.cameras.push_back(
+            {fieldAt<int32_t>(record, at + layout.cameraId), fieldAt<int32_t>(record, at + layout.masterCameraId),
+             fieldAt<RECT>(record, at + layout.crop), fieldAt<RECT>(record, at + layout.fov),
+             fieldAt<RECT>(record, at + layout.activeArray), fieldAt<RECT>(record, at + layout.userCrop),
+             hasSnapshot ? fieldAt<RECT>(record, snapshot) : RECT{}});
+    }
     crops.inputs = std::min<int>(record[4], int(crops.cameras.size()));
     return crops;
 }
@@ -79,6 +91,22 @@ std::optional<IntPair> readPair(const camera_metadata* metadata, const VYNVendor
     IntPair pair;
     if (VYNMetadata::getRecord(metadata, tags, name, &pair, sizeof(pair)) < sizeof(pair)) return {};
     return pair;
+}
+
+void centreShifted(CropEdges& crop, const RECT& active, const IntPair& shift, const char* function) {
+    auto place = [](int64_t& start, int64_t& end, int32_t whole, int32_t by) {
+        const int64_t length = end - start, room = whole - length;
+        start = std::max<int64_t>(0, std::min(room, by + room / 2));
+        end = start + length;
+    };
+    const int width = int(crop.width()), height = int(crop.height());
+    place(crop.left, crop.right, active.width, shift.first);
+    place(crop.top, crop.bottom, active.height, shift.second);
+    VYN_LOG_AS(INFO, ALGO_ISPDEVICE, function,
+               "adjust cropRegion with shift: [%d, %d], cropRegion after adjust: [%d, %d, %d, %d], activeArray: [%d, "
+               "%d], pipepineCropRegion: [%d, %d]",
+               shift.first, shift.second, int(crop.left), int(crop.top), width, height, active.width, active.height,
+               width, height);
 }
 
 bool readSnapshotSize(const camera_metadata* metadata, const VYNVendorTagMap& tags, PictureSize& size) {

@@ -38,6 +38,8 @@ std::optional<CropRegions> readCropRegions(const camera_metadata* metadata, cons
 struct CameraCrop {
     int32_t cameraId, masterCameraId;
     RECT crop, fov, activeArray;
+    RECT userCrop;
+    RECT snapshotCrop;  // zero where the record has none
 
     bool isMaster() const { return cameraId == masterCameraId; }
 };
@@ -49,6 +51,7 @@ struct CameraCrops {
     std::vector<CameraCrop> cameras;
 
     const CameraCrop* lastMaster() const;  // of those in use; null for none
+    const CameraCrop* firstMaster(size_t most) const;
 };
 constexpr const char* kOpticalZoomTag = "com.kelmar.InputMetadataOpticalZoomVYN";
 constexpr const char* kBokehTag = "com.kelmar.InputMetadataBokehVYN";
@@ -61,6 +64,9 @@ struct IntPair {
     int32_t first, second;
 };
 std::optional<IntPair> readPair(const camera_metadata* metadata, const VYNVendorTagMap& tags, const char* name);
+
+// Puts a stabilised picture where it lies: beside the middle of the active array, and inside of it.
+void centreShifted(CropEdges& crop, const RECT& active, const IntPair& shift, const char* function);
 
 // Takes over the size of the night snapshot when it lies within the given one. False when the tag is missing.
 bool readSnapshotSize(const camera_metadata* metadata, const VYNVendorTagMap& tags, PictureSize& size);

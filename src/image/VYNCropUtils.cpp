@@ -190,23 +190,6 @@ const CameraCrop& chooseCamera(const CameraCrops& cameras, bool master) {
     return cameras.cameras[chosen];
 }
 
-// A stabilised picture lies beside the middle of the active array.
-void centreShifted(CropEdges& crop, const RECT& active, const IntPair& shift) {
-    auto place = [](int64_t& start, int64_t& end, int32_t whole, int32_t by) {
-        const int64_t length = end - start, room = whole - length;
-        start = std::max<int64_t>(0, std::min(room, by + room / 2));
-        end = start + length;
-    };
-    const int width = int(crop.width()), height = int(crop.height());
-    place(crop.left, crop.right, active.width, shift.first);
-    place(crop.top, crop.bottom, active.height, shift.second);
-    VYN_LOG_AS(INFO, ALGO_ISPDEVICE, "getMTKCropRegion",
-               "adjust cropRegion with shift: [%d, %d], cropRegion after adjust: [%d, %d, %d, %d], activeArray: [%d, "
-               "%d], pipepineCropRegion: [%d, %d]",
-               shift.first, shift.second, int(crop.left), int(crop.top), width, height, active.width, active.height,
-               width, height);
-}
-
 CropEdges zoomedCrop(const PictralData& data, const camera_metadata* metadata, int index) {
     const VYNVendorTagMap& tags = vendorTags(data.pVendorTAG);
     const auto cameras = readCameraCrops(metadata, tags, kZoomParamTag);
@@ -220,7 +203,7 @@ CropEdges zoomedCrop(const PictralData& data, const camera_metadata* metadata, i
     const CameraCrop& camera = chooseCamera(*cameras, !second);
     CropEdges crop = edgesOf(camera.crop);
     if (const auto shift = readPair(metadata, tags, "com.kelmar.display.eis.shift"))
-        centreShifted(crop, camera.activeArray, *shift);
+        centreShifted(crop, camera.activeArray, *shift, "getMTKCropRegion");
     return crop;
 }
 

@@ -4,6 +4,7 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "capture/CaptureThreads.h"
+#include "reference/process/VYNRefFrameProcessor.h"
 #include "reference/select/VYNRefFrameSelector.h"
 
 #include <pictral/VYNCaptureModeManager.h>
@@ -87,6 +88,7 @@ VYNCaptureManager::~VYNCaptureManager() {
         if (timer) timer->destroy(true);
 
     releaseLeftRecords();
+    if (VYNRefFrameProcessor* const processor = getRefFrameProcessor()) processor->stop();
     m_retiredClients.clear();
     m_algoClient.reset();
     m_algoInterface->deinitResource(nullptr);

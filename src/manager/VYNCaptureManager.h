@@ -45,6 +45,7 @@ public:
     VYNRefFrameSelector* getRefFrameSelector();
     VYNRefFrameProcessor* getRefFrameProcessor();
     void* getISPDeviceMgr();
+    VYNPulvane* getBoostClient() { return m_pulvane; }
     VYNVendorTagMap* getVendorTAG() { return &m_vendorTagMap; }
     int remapInputImages(PictralData* data);
     void adjustInputSeq(PictralData* data);

@@ -6,6 +6,7 @@
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "image/AlignSamples.h"
+#include "image/RawInput.h"
 #include "manager/FrameSlots.h"
 #include "model/PixelFormats.h"
 #include "model/VYNBufferManager.h"
@@ -28,8 +29,6 @@ namespace android {
 
 namespace {
 
-constexpr int kOperationModeDefault = 0x8011, kOperationModeCropped = 0x8030;
-constexpr float kRawCrop = 0.5f;
 constexpr int kMessageReleaseImages = 7;
 
 void backup(camera_metadata*& to, camera_metadata* from, bool copy) {
@@ -155,20 +154,7 @@ void VYNCaptureManager::checkInputImage(PictralData* data, const std::vector<ima
     AHardwareBuffer* const buffer = images.front().imageBuffer;
     VYNBufferInfo& slot = data->vynInputBuff[0];
     slot.imageBuffer = buffer;
-    if (data->param("operation_mode", kOperationModeDefault) != kOperationModeCropped ||
-        !VYNJsonParser::getJsonValue<bool>("com.kelmar.vyn.raw.input.crop.support", false, ""))
-        return;
-
-    void* cropped = nullptr;
-    CropedInfo info;
-    if (VYNFormatConverter::cropRaw(buffer, kRawCrop, &cropped, &info, nullptr) != 0 || !cropped) return;
-    slot.imageBuffer = static_cast<AHardwareBuffer*>(cropped);
-    slot.cropInfo = info;
-    int dataspace = 0;
-    if (camVynBufferGetDataspace(buffer, &dataspace) == 0) camVynBufferSetDataspace(slot.imageBuffer, dataspace);
-    for (camera_metadata* metadata : {data->logicMetadata[0], data->physicMetadata[0]})
-        if (metadata) VYNFormatConverter::cropMetadata(metadata, m_vendorTagMap, kRawCrop);
-    closeCroppedImage(buffer);
+    if (cropRawInput(*data, slot, data->logicMetadata[0], data->physicMetadata[0])) closeCroppedImage(buffer);
 }
 
 void VYNCaptureManager::closeCroppedImage(AHardwareBuffer* buffer) {

@@ -9,6 +9,7 @@
 #include "base/VYNText.h"
 #include "capture/AlgoUnitStatusMgr.h"
 #include "model/VYNBufferPool.h"
+#include "reference/process/VYNRefFrameProcessor.h"
 
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
@@ -109,11 +110,12 @@ VYNCaptureManager::Settings VYNCaptureManager::settingsOf(const PictralData& rec
 }
 
 bool VYNCaptureManager::hasRecordInWork() {
+    VYNRefFrameProcessor* const processor = getRefFrameProcessor();
+    if (processor && processor->hasWork()) return true;
     const std::lock_guard lock(m_cacheMutex);
     return m_cmdThread.getQueueSize(QUEUE_PROCESS) != 0 || m_cmdThread.getQueueSize(QUEUE_INSTRUCTION) != 0 ||
            !m_cacheSeq.empty() || !m_cmdThread.getPreProcessDataSet().empty() || m_capModeMgr->trackedCaptures() != 0 ||
-           !m_procThreadPool->isJobEmpty() || m_procThreadPool->getState() ||
-           AlgoUnitStatusMgr::getInstance()->getRefFrameProcQueueSize() != 0;
+           !m_procThreadPool->isJobEmpty() || m_procThreadPool->getState();
 }
 
 // ---- teardown

@@ -120,10 +120,17 @@ std::vector<CaptureClient::Result> CaptureClient::results(size_t count) {
 }
 
 void CaptureClient::onData(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
+    if (type == CALLBACK_MSG_PREVIEW_RESULT)
+        for (const auto& [key, value] : results.at(0).params)
+            if (key == "ref_buffer" && value != "0") ++sClient->quickPictures;
     if (type != PICTURE && type != NO_PICTURE) {
         if (!sClient->onMessage || results.empty() || results[0].params.empty()) return;
-        const auto* pairs = reinterpret_cast<std::vector<std::string>*>(atol(results[0].params[0].value.c_str()));
-        if (results[0].params[0].key == "cb_result_ptr" && pairs) sClient->onMessage(type, *pairs);
+        const KV& params = results[0].params;
+        const auto* pairs = reinterpret_cast<std::vector<std::string>*>(atol(params[0].value.c_str()));
+        if (params[0].key != "cb_result_ptr" || !pairs) return;
+        sClient->onMessage(type, *pairs);
+        const auto* take = reinterpret_cast<const OutputParamsFunc*>(atol(params.at(1).value.c_str()));
+        if (!sClient->answer.empty()) (*take)(sClient->answer);
         return;
     }
     for (const callback_data_t& data : results) {

@@ -9,10 +9,12 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -57,8 +59,10 @@ protected:
     std::string mode = "common";
     std::string algos = "vyn_algo_mfll,vyn_algo_lpnr";
     std::function<void(int64_t identity)> inCallback;  // runs inside the data callback of pictures
+    std::atomic<int> quickPictures = 0;                // that came ahead of the whole ones
     // Of the messages that carry texts, keys and values in turn.
     std::function<void(int type, const std::vector<std::string>& pairs)> onMessage;
+    std::map<std::string, std::vector<std::string>> answer;  // to such messages
 
 private:
     static void onData(int type, const std::vector<callback_data_t>& results, void* context, const KV& params);

@@ -6,10 +6,13 @@
 #include "base/VYNJsonFile.h"
 #include "base/VYNJsonParser.h"
 #include "fixtures/TestAlgos.h"
+#include "storage/VYNIOController.h"
 
 #include <pictral/VynBuffer.h>
 
 #include <gmock/gmock.h>
+
+#include <fcntl.h>
 
 #include <atomic>
 #include <cstring>
@@ -132,6 +135,56 @@ TEST_F(StoredCaptures, MayStartWhileAnotherCaptureIsOpen) {
                 EXPECT_EQ(result.identity, result.message == PICTURE ? 2 : 1);
             if (isSecondStored) command(FINISH, id(2));
         }
+}
+
+// The client opens files for a picture before it is made. They are the library's then, whatever becomes of the job.
+TEST_F(StoredCaptures, CloseTheFilesForTheirPictures) {
+    const std::string path = phone.path("/picture.heic");
+    for (const bool isDamaged : {false, true}) {
+        const int fd = ::open(path.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+        ASSERT_GE(fd, 0);
+        answer = {{"heif_fd", {std::to_string(fd)}}};
+        store(5, 2, {{"defer_fd", "1"}});
+        settle();
+        if (isDamaged) std::filesystem::remove_all(phone.path("/data/vendor/camera_process/0/job_0_0_5"));
+        EXPECT_EQ(command(START), 0);
+        isDamaged ? void(told(FAILED)) : void(result());
+        command(isDamaged ? DELETE : FINISH, id(5));
+        for (int tries = 0; fcntl(fd, F_GETFD) != -1 && tries < 500; ++tries)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(fcntl(fd, F_GETFD), -1);
+    }
+}
+
+// A recording may give frames up that the capture can do without. The others keep their places: indices name them.
+TEST_F(StoredCaptures, KeepThePlacesOfFramesThatWereGivenUp) {
+    algos = "vyn_algo_mfnr";
+    store(4, 3);
+    settle();
+    endGoverner();
+    {
+        VYNIOController store(nullptr, "/data/vendor/camera_process/0");
+        const JobInfo job{0, 0, 4, true};
+        std::vector<CacheItem> items;
+        int32_t result = IO_OK, source = DEFER_DATA_NONE;
+        store.loadJob(job, items, result, source, [](CacheItem*) {});
+        ASSERT_EQ(items.size(), 6u);
+        for (CacheItem& item : items)
+            if (item.imageInfo.frameId == 2) VYN_BUFFER_RELEASE(std::exchange(item.imageInfo.imageBuffer, nullptr));
+        store.deleteJob(job, "finish");
+        ASSERT_TRUE(store.saveJob(items));
+    }
+    std::vector<int64_t> frames;
+    control().on(PROCESS, ALGO_TYPE_MFNR, {.run = [&](PictralData* data) {
+                     for (int i = 0; i < data->frameNum; ++i)
+                         frames.push_back(data->vynInputBuff[i].imageBuffer ? data->vynInputBuff[i].frameId : 0);
+                     return 0;
+                 }});
+    open();
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_THAT(frames, ElementsAre(1, 0, 3));
+    EXPECT_EQ(command(FINISH, id(4)), 0);
 }
 
 // Algorithms work on their input frames, too.

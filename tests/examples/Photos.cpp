@@ -139,6 +139,27 @@ TEST_F(SampleClient, PicturesTellHowThePhotosWereTaken) {
               1);
 }
 
+// The user sees it while the whole picture is being made.
+TEST_F(SampleClient, AQuickPictureShowsTheSameAheadOfTheWholeOne) {
+    const auto slope = [](int component, int x, int y) { return component ? 128 : 70 + x / 2 + y / 3; };
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight, .samples = slope}, {1, 200});
+    const Bytes whole = takePicture("photo.jpg photo.jpg"), quick = read("picture-quick.jpg");
+    EXPECT_NE(log().find("A quick picture of frame "), std::string::npos) << log();
+    ASSERT_FALSE(whole.empty() || quick.empty());
+    EXPECT_EQ(textOf(*readExif(segmentsOf(quick)), EXIF_IFD_0, EXIF_TAG_ORIENTATION), "Right-top");
+    const auto large = pictures::decode(quick.data(), quick.size()),
+               small = pictures::decode(whole.data(), whole.size());
+    ASSERT_EQ(large.width * kHeight, large.height * kWidth);
+    for (int y = 2; y < kHeight - 2; ++y)
+        for (int x = 2; x < kWidth - 2; ++x) {
+            const auto at = [&](const pictures::Decoded& picture) {
+                const int scale = picture.width / kWidth;
+                return picture.pixels[3 * (size_t(y * scale + scale / 2) * picture.width + x * scale + scale / 2)];
+            };
+            ASSERT_NEAR(at(large), at(small), 6) << x << ", " << y;
+        }
+}
+
 TEST_F(SampleClient, StoredBurstsGiveTheSamePictureLater) {
     getPhone();
     writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});

@@ -1,9 +1,12 @@
 #pragma once
 
+#include "reference/select/ExposureTags.h"
 #include "reference/select/VYNRefFrameSelector.h"
 
+#include <pictral/HalInputMultiObjects.h>
 #include <pictral/companion/quillhybridraw.h>
 
+#include <initializer_list>
 #include <string>
 #include <vector>
 
@@ -46,12 +49,19 @@ struct VYNRefFrameSelector::HybridRawSelection {
     int prepareHrPickFrameInputParams(int index, HybridRawMetadata& record, const int32_t* evList);
     int prepareHrPickFrameInputParamsV3(int index, HybridRawMetadataV3& record, const int32_t* evList,
                                         int64_t& shutterTimestamp);
-    int hybridrawGetRawType(const std::string& sensorName, int& quad, int& rawType);
+
+    // The number of a sensor's mosaic. A capture of full size may have fours of a colour; only some types do.
+    struct RawType {
+        int number = 14;
+        bool isQuad = false;
+    };
+    RawType hybridrawGetRawType(const std::string& sensorName, std::initializer_list<int> quadTypes) const;
     static int hybridrawGetPatternType(int rawType);
     static int hybridrawGetImageBitDepth(int rawType);
-    int hybridrawGetFaceInfo(HybridRawMetadataV3& record, int index);
-    static int fillFaceInfo(HybridRawFrame& faces, const std::vector<uint8_t>& blob, int face, int object);
-    static int fillMultiObject(HrObjects& objects, const std::vector<uint8_t>& blob, int record, int object);
+
+    void hybridrawGetFaceInfo(HybridRawMetadataV3& record, int index) const;
+    static int fillFaceInfo(HybridRawFrame& faces, const HalInputMultiObjects& found, int face, int object);
+    static int fillMultiObject(HrObjects& objects, const HalInputMultiObjects& found, int record, int object);
 
     int hybridRawGetBracketMode(int bracketMode) const;
     int hybridRawGetBracketModeV3(int bracketMode) const;
@@ -66,6 +76,8 @@ struct VYNRefFrameSelector::HybridRawSelection {
     int getMetaCropRectPickFrameV3(int index, RECT& rect, HybridRawFrame& record);
     static int hybridrawUpdateCropRegionWithShift(RECT& rect, RECT& source, const PictureSize& image,
                                                   const PictureSize& output, const PictureSize& correct);
+    static void fitIntoBorder(RECT& rect, const RectBase& border, RECT& source, const PictureSize& image,
+                              const PictureSize& output, const PictureSize& correct);
     static int UpdateHRCropRegion(RECT& rect, int imageWidth, int imageHeight, int cropWidth, int cropHeight);
     int hybridrawAdjustCrop(RectBase& border, RECT& base, const PictureSize& output, const PictureSize& image);
     void updateHRRefCropRegion(const RectBase& final);
@@ -81,6 +93,17 @@ struct VYNRefFrameSelector::HybridRawSelection {
     // ---- the quick result
     BufferRef hybridRawReferenceR2Y(int index);
     int hybridRawNeedChdrDecision(int baseIndex);  // the slot of the darker frame, or -1
+
+private:
+    bool canDescribe(int index) const;
+    std::string sensorNameOf(int index) const;
+    FrameTags tagsOf(int index) const;
+    int inputModeOfPairs(int bracketMode) const;  // 0 for a capture without pairs
+    void describeSensor(HybridRawFrame& frame, const std::string& sensorName);
+    void describeSensorMode(HybridRawFrame& frame, int index, bool isQuad) const;
+    void describeScaledFaces(HybridRawFrame& frame, int index) const;
+    // Of a pair; false for other frames.
+    bool takeOneExposure(HybridRawFrame& frame, int index, bool isByKind, bool isLong) const;
 };
 
 }  // namespace android

@@ -30,8 +30,6 @@ constexpr int kPackedQuad = 4369, kUnpackedQuad = 4373, kUnpackedWideQuad = 4389
 
 bool isIn(int format, int group) { return format >= group && format < group + 4; }
 
-float milliseconds(uint64_t nanoseconds) { return static_cast<float>(nanoseconds) / 1e6f; }
-
 int32_t firstOf(const char* key, const std::string& sensor, int32_t def) {
     const auto values = VYNJsonParser::getInts(key, sensor);
     return values.empty() ? def : values[0];
@@ -220,9 +218,7 @@ void Selection::getTurboHdrOb(GrfRawInfo& info, const FrameTags& frame) const {
 
 void Selection::prepareEachFrameRawInfo(GrfRawInfo& info, int slot) {
     const FrameTags frame{data.logicMetadata[slot], vendorTags(data.pVendorTAG)};
-    constexpr int64_t kNone = -1;
-    const int64_t time = VYNMetadata::getValue(frame.metadata, ANDROID_SENSOR_EXPOSURE_TIME, kNone);
-    if (time != kNone) info.shutter = milliseconds(time);
+    info.shutter = frame.shutterMs().value_or(info.shutter);
     info.sensorGain = frame.sensorGain().value_or(info.sensorGain);
     info.ispGain = frame.ispGain().value_or(1);
     info.drcGain = frame.drcGain(settings.faceCount);
@@ -234,58 +230,23 @@ void Selection::prepareEachFrameRawInfo(GrfRawInfo& info, int slot) {
              info.ispGain, info.shutter, info.drcGain, slot, evOf(info, slot));
 }
 
-// The metadata of a pair tell both of its exposures.
 void Selection::takeOneExposure(GrfRawInfo& info, int slot, const DolExposureInfo& exposures) {
-    VYN_LOGI(BLOCK,
-             "EV %d sensorGain: %f, middleSensorGain: %f, shortSensorGain: %f, ispGain: %f, middleIspGain: %f, "
-             "shortIspGain: %f, exposureTime: %llu, middleExposureTime: %llu, shortExposureTime: %llu",
-             evOf(info, slot), exposures.sensorGain, exposures.middleSensorGain, exposures.shortSensorGain,
-             exposures.ispGain, exposures.middleIspGain, exposures.shortIspGain,
-             static_cast<unsigned long long>(exposures.exposureTime),
-             static_cast<unsigned long long>(exposures.middleExposureTime),
-             static_cast<unsigned long long>(exposures.shortExposureTime));
-    const auto takeLong = [&] {
-        info.sensorGain = exposures.sensorGain;
-        info.ispGain = exposures.ispGain;
-        info.shutter = milliseconds(exposures.exposureTime);
-    };
-    const auto takeShort = [&] {
-        info.sensorGain = exposures.shortSensorGain;
-        info.ispGain = exposures.shortIspGain;
-        info.shutter = milliseconds(exposures.shortExposureTime);
-    };
-
-    constexpr int kBurst = 2, kLongKind = 0, kShortKind = 2, kOnlyShort = 7;
+    FrameExposure frame{info.sensorGain, info.ispGain, info.shutter, info.drcGain, settings.evs[slot]};
+    VYN_LOGI(BLOCK, "EV %d %s", frame.ev, exposures.toString().c_str());
+    constexpr int kBurst = 2, kOnlyShort = 7;
     if (params.get("burst_capture_type", -1) == kBurst || params.get("motion_capture_enable", 0) != 0) {
-        const int kind = data.vynInputBuff[slot].hdrType;
-        if (kind == kShortKind) takeShort();
-        if (kind != kLongKind) return;
-        takeLong();
-        info.drcGain /= exposures.ratio();
-        return;
-    }
-
-    const int ev = settings.evs[slot];
-    const bool isSecond = slot % 2 != 0;
-    if (ev > 0) return;
-    if (ev < 0) {
-        const bool isShort = isSecond || params.get("ais_state", -1) == kOnlyShort;
-        isShort ? takeShort() : takeLong();
-        setEv(info, slot, isShort ? ev : 0);
-        info.drcGain = 1;
-    } else if (isSecond) {
-        takeShort();
-        if (info.drcGain <= 0) return setEv(info, slot, 0);
-        const float equivalent = -6 * std::log2(info.drcGain);
-        const int whole = saturate<int>(equivalent);
-        setEv(info, slot, whole);
-        info.drcGain *= std::exp2(static_cast<float>(whole) / 6);
-        settings.exposureReference = std::max(settings.exposureReference, equivalent);
+        frame.takeByKind(exposures, data.vynInputBuff[slot].hdrType);
     } else {
-        takeLong();
-        info.drcGain /= exposures.ratio();
-        setEv(info, slot, 0);
+        const bool isSecond = slot % 2 != 0;
+        if (isSecond && frame.ev == 0 && frame.drcGain > 0)
+            settings.exposureReference = std::max(settings.exposureReference, -6 * std::log2(frame.drcGain));
+        frame.takeByPlace(exposures, !isSecond, isSecond || params.get("ais_state", -1) == kOnlyShort);
+        setEv(info, slot, frame.ev);
     }
+    info.sensorGain = frame.sensorGain;
+    info.ispGain = frame.ispGain;
+    info.shutter = frame.shutterMs;
+    info.drcGain = frame.drcGain;
 }
 
 // ---- lens shading

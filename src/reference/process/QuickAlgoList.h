@@ -1,0 +1,20 @@
+#pragma once
+
+#include <pictral/PictralData.h>
+
+namespace android {
+
+// Which of a capture's algorithms work on its quick picture, and in which order. Both change the record's list, which
+// begins as a copy of the capture's, and parameters that go with it.
+void chooseInitAlgos(PictralData& record, bool isRaw);
+void chooseWorkAlgos(PictralData& record, const PictralData& capture);
+
+// Parameters with the places of the client's watermark.
+inline constexpr const char* kWatermarkPlaces[] = {"watermark_makeup_width", "watermark_makeup_height",
+                                                   "watermark_makeup_x",     "watermark_makeup_y",
+                                                   "watermark_border_x",     "watermark_border_Y"};
+
+// Parameter with the base frame's place in its capture: in the picture's own record the frame is the first one.
+inline constexpr char kCaptureIndex[] = "capture_ref_frame_index";
+
+}  // namespace android

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <pictral/PictralData.h>
+
+#include <future>
+#include <optional>
+
+namespace android {
+
+// The watermark that the client draws while the algorithms work on a quick picture. An answer that nobody waits for any
+// more is released when it comes.
+class QuickWatermark {
+public:
+    explicit QuickWatermark(PictralData& record);  // asks the client, when the picture wants a watermark
+    ~QuickWatermark();
+    QuickWatermark(const QuickWatermark&) = delete;
+    QuickWatermark& operator=(const QuickWatermark&) = delete;
+
+    // Waits for some seconds. The caller releases the description's blocks.
+    std::optional<slogan_info_v> take();
+
+private:
+    std::future<slogan_info_v> mAnswer;
+};
+
+}  // namespace android
+using android::QuickWatermark;

@@ -1,0 +1,291 @@
+// Hybrid-raw bursts: what the libraries that choose the base frame are told of each frame.
+
+#include "reference/SelectorTest.h"
+#include "reference/select/HybridRawSelection.h"
+
+#include <gmock/gmock.h>
+#include <pictral/PlatformFaceROIInfo.h>
+
+#include <algorithm>
+#include <tuple>
+
+namespace {
+
+using testing::ElementsAre;
+using Selection = VYNRefFrameSelector::HybridRawSelection;
+
+constexpr uint32_t kRaw16 = 32;
+constexpr int kFullSizeMosaic = 6;
+
+class HybridRaw : public SelectorTest {
+protected:
+    HybridRaw() {
+        const size_t size = calculate_camera_metadata_size(4, 64);
+        fixed.reset(place_camera_metadata(VYN_MALLOC(size), size, 4, 64));
+        newCapture(52);
+    }
+    void newCapture(int featureType, int frames = 1) {
+        newBurst();
+        set("capture_feature_type", featureType);
+        burst->staticMetadata = fixed.get();
+        for (int i = 0; i < frames; ++i) metadataOf(add(picture(false, kRaw16, 64, 64)));
+    }
+    // A sensor's settings are read once, so each has a name of its own.
+    void configureSensor(const std::string& entries) {
+        const std::string sensor = "sensor" + std::to_string(++sensors);
+        phone.file(("/odm/etc/camera/config/kelmar_camera_vyn_config_" + sensor).c_str(),
+                   "{\"version\": 1, " + entries + "}");
+        for (int i = 0; i < burst->frameNum; ++i) tag(i, "com.kelmar.SensorName", sensor.c_str());
+    }
+    static std::string entry(const char* key, int value) {
+        return "\"" + std::string(key) + "\": {\"type\": \"int\", \"value\": [" + std::to_string(value) + "]}";
+    }
+    Selection selection() { return {selector(), *burst, out, nullptr}; }
+    static VYNRefFrameSelector& selector() {
+        static VYNRefFrameSelector selector;
+        return selector;
+    }
+
+    MetaRef fixed;
+    int sensors = 0;
+    VYNRefFrameSelector::References out{references, logic, physic};
+    const int32_t noEvs[kMaxInputFrames]{};
+};
+
+TEST_F(HybridRaw, MosaicsHaveTheLibrarysNumbers) {
+    constexpr int kNone = -1;
+    const struct {
+        int featureType, pattern, kind, filter;
+        int rawType, place, bitDepth, sensorMode, flag;
+    } cases[] = {{51, kNone, kNone, kNone, 14, 3, 10, 1, 0},  // nothing configured
+                 {51, 0, 1, kNone, 11, 0, 10, 1, 0},
+                 {51, 6, 0, kNone, 27, 0, 12, 1, 0},
+                 {51, 4, 0, 3, 30, 3, 12, 1, 0},  // the platform's colour filter wins
+                 {51, 1, 0, 3, 14, 3, 10, 1, 0},  // unless it says the same
+                 {51, 9, 0, kNone, 14, 3, 10, 1, 0},
+                 {60, 2, 1, kNone, 33, 2, 10, 3, 0},  // fours of a colour
+                 {56, 7, 1, kNone, 38, 3, 12, 3, 1},
+                 {64, 5, 1, 1, 37, 2, 12, 3, 1},
+                 {52, 3, 1, kNone, 12, 1, 10, 2, 1}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(testing::Message() << one.featureType << " " << one.pattern << " " << one.filter);
+        newCapture(one.featureType);
+        std::string entries = entry("USE_ANDROID_SENSOR_COLOR_FILTER", one.filter != kNone);
+        if (one.pattern != kNone) entries += ", " + entry("NIGHT_SCENE_SENSOR_BAYER_PATTERN", one.pattern);
+        if (one.kind != kNone) entries += ", " + entry("SENSOR_BAYER_PATTERN_TYPE", one.kind);
+        configureSensor(entries);
+        const auto filter = static_cast<uint8_t>(one.filter);
+        VYNMetadata::setMetadata(fixed.get(), ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT, &filter, 1);
+
+        const auto older = std::make_unique<HybridRawMetadata>();
+        const auto newer = std::make_unique<HybridRawMetadataV3>();
+        int64_t touched = 0;
+        Selection selection = this->selection();
+        ASSERT_EQ(selection.prepareHrPickFrameInputParams(0, *older, noEvs), 0);
+        ASSERT_EQ(selection.prepareHrPickFrameInputParamsV3(0, *newer, noEvs, touched), 0);
+        for (const HybridRawFrame* frame : {&older->frame, &newer->frame})
+            EXPECT_EQ(std::tuple(frame->rawType, frame->patternType, frame->sensorMode, frame->sensorModeFlag),
+                      std::tuple(one.rawType, one.place, one.sensorMode, one.flag));
+        EXPECT_EQ(newer->frame.bitDepth, one.bitDepth);
+    }
+    EXPECT_EQ(Selection::hybridrawGetImageBitDepth(20), 16);
+}
+
+TEST_F(HybridRaw, ZoomCountsFromTheSensorsOwnRatio) {
+    const struct {
+        int featureType;
+        KV params;
+        float zoom;
+    } cases[] = {{52, {}, 2},
+                 {52, {{"previewdecision_sensor_mode", "5"}}, 1},
+                 {52, {{"capture_master_pipeline", "1"}, {"previewdecision_sensor_mode_list", "[5, 0, 0]"}}, 1},
+                 {52, {{"capture_master_pipeline", "0"}, {"previewdecision_sensor_mode_list", "[5, 0, 0]"}}, 2},
+                 {56, {}, 1},
+                 {60, {}, 2}};
+    for (const auto& one : cases) {
+        newCapture(one.featureType);
+        set("zoom_ratio", 6);
+        for (const auto& [key, value] : one.params) set(key.c_str(), value);
+        configureSensor(entry("SENSOR_BAYER_PATTERN_TYPE", 1) + ", " + entry("NIGHT_SCENE_SENSOR_BAYER_PATTERN", 7) +
+                        R"(, "HYBRID_RAW_BASE_RATIO": {"type": "float", "value": [3, 6]})");
+        int bitDepth = 10;
+        float zoom = 1;
+        selection().prepareHrInputParams(bitDepth, zoom);
+        EXPECT_FLOAT_EQ(zoom, one.zoom) << one.featureType;
+        EXPECT_EQ(bitDepth, 12);
+    }
+}
+
+TEST_F(HybridRaw, InputModesFollowFromTheBracket) {
+    const KV burstWithFlicker{{"burst_capture_type", "2"}, {"burst_capture_is_flicker", "1"}};
+    const KV motion{{"motion_capture_enable", "1"}}, onlyShort{{"ais_state", "7"}};
+    const struct {
+        int featureType, bracketMode;
+        KV params;
+        int older, newer;
+    } cases[] = {{52, 7, {}, 2, 0},
+                 {52, 26, {}, 3, 3},
+                 {52, 28, {}, 0, 0},
+                 {52, 31, {}, 1, 1},
+                 {52, 33, {}, 2, 2},
+                 {52, 34, {}, 15, 15},
+                 {52, 36, {}, 9, 9},
+                 {52, 37, {}, 2, 2},
+                 {63, 0, burstWithFlicker, 9, 9},
+                 {52, 0, burstWithFlicker, 10, 10},
+                 {61, 0, motion, 10, 9},
+                 {61, 25, {}, 11, 11},
+                 {78, 37, onlyShort, 11, 11},
+                 {77, 0, {}, 16, 16},
+                 {77, 0, onlyShort, 17, 17}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(testing::Message() << one.featureType << " " << one.bracketMode);
+        newCapture(one.featureType, 0);
+        for (const auto& [key, value] : one.params) set(key.c_str(), value);
+        EXPECT_EQ(selection().hybridRawGetBracketMode(one.bracketMode), one.older);
+        EXPECT_EQ(selection().hybridRawGetBracketModeV3(one.bracketMode), one.newer);
+    }
+    const struct {
+        int featureType, bracketMode, older, newer;
+    } professional[] = {{61, 0, 10, 10}, {61, 13, 10, 15}, {52, 33, 14, 14}, {60, 33, 2, 14}, {52, 38, 2, 0}};
+    for (const auto& [featureType, bracketMode, older, newer] : professional) {
+        EXPECT_EQ(Selection::hybridRawGetBracketModeProf(featureType, bracketMode), older) << bracketMode;
+        EXPECT_EQ(Selection::hybridRawGetBracketModeProfV3(featureType, bracketMode), newer) << bracketMode;
+    }
+}
+
+TEST_F(HybridRaw, CaptureModesHaveTheLibrarysNumbers) {
+    const struct {
+        int featureType;
+        VYNCapMode mode;
+        KV params;
+        int older, newer;
+    } cases[] = {{52, CAP_MODE_COMMON, {{"under_water_status", "true"}, {"livephoto_enable", "1"}}, 12, 12},
+                 {77, CAP_MODE_COMMON, {{"full_bining_qbc_open", "true"}, {"livephoto_enable", "1"}}, 8, 8},
+                 {52, CAP_MODE_COMMON, {{"livephoto_enable", "1"}}, 7, 1},
+                 {60, CAP_MODE_COMMON, {{"raw_value", "jpg_max"}}, 4, 4},
+                 {52, CAP_MODE_COMMON, {{"raw_value", "hq_raw"}}, 5, 5},
+                 {72, CAP_MODE_COMMON, {}, 6, 6},
+                 {52, CAP_MODE_PORTRAIT, {}, 9, 9},
+                 {52, CAP_MODE_MASTER, {}, 2, 2},
+                 {60, CAP_MODE_AI_HIGH_PIXEL, {}, 10, 10},
+                 {60, CAP_MODE_STRATA_PARALLEL, {}, 11, 11},
+                 {52, CAP_MODE_STRATA, {}, 3, 3},
+                 {52, CAP_MODE_PANORAMA, {}, 0, 0}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(testing::Message() << one.featureType << " " << one.mode);
+        newCapture(one.featureType, 0);
+        burst->capMode = one.mode;
+        for (const auto& [key, value] : one.params) set(key.c_str(), value);
+        EXPECT_EQ(selection().hybridrawGetCaptureMode(), one.older);
+        EXPECT_EQ(selection().hybridrawGetCaptureModeV3(), one.newer);
+    }
+}
+
+// The older library goes by the place in the burst, the newer one by the frame's number.
+TEST_F(HybridRaw, OfAPairEachFrameTellsItsOwnExposure) {
+    const DolExposureInfo exposures{2, 0, 1, 1, 0, 1, 20'000'000, 0, 10'000'000};  // the first gets four times as much
+    const struct {
+        int slot, ev, sensorMode;
+        KV params;
+        float drcGain;
+        float shutter;
+        int toldEv;
+        float toldGain;
+    } cases[] = {{1, 0, 0, {}, 4, 10, -12, 1},
+                 {0, 0, 0, {}, 2, 20, 0, 0.5f},
+                 {0, 6, 0, {}, 2, 0, 6, 2},
+                 {0, -6, 0, {}, 2, 20, 0, 1},
+                 {0, -6, 0, {{"ais_state", "7"}}, 2, 10, -6, 1},
+                 {1, -6, 0, {}, 2, 10, -6, 1},
+                 {1, 0, kFullSizeMosaic, {}, 4, 0, 0, 4},
+                 {0, 0, 0, {{"burst_capture_type", "2"}}, 4, 0, 0, 4}};  // of no known kind
+    for (const auto& one : cases) {
+        SCOPED_TRACE(testing::Message() << one.slot << " " << one.ev << " " << one.sensorMode);
+        newCapture(61, 2);
+        for (const auto& [key, value] : one.params) set(key.c_str(), value);
+        burst->vynInputBuff[one.slot].sensorMode = one.sensorMode;
+        tagRecord(one.slot, "com.kelmar.DolExposureInfo", exposures);
+        tag(one.slot, "com.qti.stats_control.drc_gain", std::vector<float>{one.drcGain});
+        int32_t evs[kMaxInputFrames]{};
+        evs[one.slot] = one.ev;
+
+        const auto older = std::make_unique<HybridRawMetadata>();
+        const auto newer = std::make_unique<HybridRawMetadataV3>();
+        int64_t touched = 0;
+        Selection selection = this->selection();
+        selection.isHR2Dol = true;
+        selection.prepareHrPickFrameInputParams(one.slot, *older, evs);
+        selection.prepareHrPickFrameInputParamsV3(one.slot, *newer, evs, touched);
+        for (const HybridRawFrame* frame : {&older->frame, &newer->frame}) {
+            EXPECT_FLOAT_EQ(frame->shutterMs, one.shutter);
+            EXPECT_FLOAT_EQ(frame->drcGain, one.toldGain);
+            EXPECT_EQ(frame->ev, one.toldEv);
+        }
+        EXPECT_EQ(selection.evs[one.slot], one.toldEv);
+    }
+}
+
+TEST_F(HybridRaw, FacesAndObjectsAreTold) {
+    PlatformFaceROIInfo scaled{};
+    scaled.faceCount = 7;
+    scaled.resultROI[4].faceRect = {8, 4, 10, 6};
+    scaled.fdDimensionW = scaled.fdDimensionH = 32;  // half the frame's size
+    tagRecord(0, "com.kelmar.PlatformFaceROIInfoVYN", scaled);
+    const auto older = std::make_unique<HybridRawMetadata>();
+    selection().prepareHrPickFrameInputParams(0, *older, noEvs);
+    const auto text = [](const RectBase& rect) { return std::vector{rect.left, rect.top, rect.right, rect.bottom}; };
+    EXPECT_EQ(older->frame.faceCount, 5);
+    EXPECT_THAT(text(older->frame.faces[4]), ElementsAre(16, 8, 36, 20));
+
+    const auto newer = std::make_unique<HybridRawMetadataV3>();
+    selection().hybridrawGetFaceInfo(*newer, 0);
+    EXPECT_THAT(text(newer->frame.faces[4]), ElementsAre(16, 8, 36, 20));
+
+    HalInputMultiObjects found{};
+    found.count = 2'000'000;  // more than there is room for
+    found.faceOrientation = 90;
+    found.types[3] = HalInputMultiObjects::kFaceType;
+    found.objects[3].face = {1, 2, 3, 4};
+    found.objects[4] = {{5, 6, 7}, {10, 20, 30, 40}, 0, {}, {}};
+    found.types[4] = 8;
+    tagRecord(0, "com.kelmar.vyn.capture.HalInputMultiObjects", found);
+    selection().hybridrawGetFaceInfo(*newer, 0);
+    EXPECT_EQ(std::tuple(newer->frame.faceCount, newer->frame.faceOrientation, newer->objects.count),
+              std::tuple(1, 90, 9));
+    EXPECT_THAT(text(newer->frame.faces[0]), ElementsAre(1, 2, 4, 6));
+    const HrObjects::Object& object = newer->objects.objects[3];
+    EXPECT_EQ(std::tuple(object.a, object.type, object.b, object.c), std::tuple(6u, 8u, 7u, 5u));
+    EXPECT_THAT(text(object.rect), ElementsAre(10, 20, 30, 40));
+}
+
+// A record in the metadata may be cut, or name more samples than it has.
+TEST_F(HybridRaw, MovementsOfTheCameraAreToldAsFarAsTheyAreKnown) {
+    HrGyro gyro{};
+    gyro.count = 500;
+    gyro.startOfExposure = 77;
+    for (int i = 0; i < 30; ++i) gyro.samples[i].timestamp = i + 1;
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&gyro);
+    for (const int samples : {30, 2}) {
+        newCapture(52);
+        tag(0, "com.kelmar.camera.gyro.base.startOfExposure", std::vector<uint8_t>(bytes, bytes + 16 + 24 * samples));
+        tag(0, "com.kelmar.camera.touchDown.timestamp", std::vector<int64_t>{1234});
+        const auto record = std::make_unique<HybridRawMetadataV3>();
+        int64_t touched = 0;
+        selection().prepareHrPickFrameInputParamsV3(0, *record, noEvs, touched);
+        EXPECT_EQ(touched, 1234);
+        EXPECT_EQ(record->gyro.count, samples);
+        EXPECT_EQ(record->gyro.startOfExposure, 77);
+        EXPECT_EQ(record->gyro.samples[samples - 1].timestamp, samples);
+    }
+}
+
+TEST_F(HybridRaw, FramesWithoutMetadataAreNotDescribed) {
+    const auto record = std::make_unique<HybridRawMetadata>();
+    EXPECT_EQ(selection().prepareHrPickFrameInputParams(1, *record, noEvs), -1);
+    EXPECT_EQ(selection().prepareHrPickFrameInputParams(-1, *record, noEvs), -1);
+    burst->staticMetadata = nullptr;
+    EXPECT_EQ(selection().prepareHrPickFrameInputParams(0, *record, noEvs), -1);
+}
+
+}  // namespace
