@@ -116,7 +116,7 @@ int capture(const std::vector<std::string>& arguments) {
     }
     const std::optional<Burst> burst = Burst::of(*options);
     if (!burst) return EXIT_FAILURE;
-    if (options->isLater) return storeForLater(*burst);
+    if (options->isLater) return storeForLater(*burst, *options);
     if (!canWrite(options->output)) return EXIT_FAILURE;
 
     if (options->byTransactions) return report(takeByTransactions(*burst), *options) ? EXIT_SUCCESS : EXIT_FAILURE;

@@ -12,4 +12,5 @@ int finish(const std::vector<std::string>& arguments);
 
 // What a capture does when its picture can wait.
 class Burst;
-int storeForLater(const Burst& burst);
+struct Options;
+int storeForLater(const Burst& burst, const Options& options);

@@ -3,6 +3,7 @@
 
 #include "Burst.h"
 #include "Commands.h"
+#include "QuickPicture.h"
 #include "Result.h"
 
 #include <pictral/PictralApi.h>
@@ -16,6 +17,7 @@
 #include <cstdlib>
 #include <deque>
 #include <filesystem>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -45,14 +47,32 @@ struct News {
     Result result;
     std::string failure;
 };
-std::mutex g_mutex;  // over the news
+std::mutex g_mutex;  // over the news and the first picture
 std::condition_variable g_came;
 std::deque<News> g_news;
+std::optional<Result> g_firstPicture;
+
+// The burst's best frame alone, at once. There is none when it failed.
+void keepFirstPicture(const callback_data_t& data) {
+    if (find(data.params, "jpeg_callback_for_defer_job").empty()) return;  // small, for the screen
+    Result picture = readResult(CALLBACK_MSG_CAPTURE_RESULT, data);
+    const std::lock_guard lock(g_mutex);
+    g_firstPicture = std::move(picture);
+    g_came.notify_one();
+}
+
+// The library asks whether it may look at stored bursts while nobody waits for it.
+void allowWork(const callback_data_t& question) {
+    std::map<std::string, std::vector<std::string>> answer{{"job_proc_access", {"1"}}};
+    (*reinterpret_cast<android::OutputParamsFunc*>(std::stoll(find(question.params, "output_params_cb_ptr"))))(answer);
+}
 
 // On threads of the library, or inside a call of this one.
 void onNews(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
     if (results.empty()) return;
     const callback_data_t& data = results.front();
+    if (type == CALLBACK_MSG_PREVIEW_RESULT) return keepFirstPicture(data);
+    if (type == CALLBACK_MSG_GET_JOB_DECISION) return allowWork(data);
     News news;
     if (type == CALLBACK_MSG_CAPTURE_RESULT) {
         news.identity = std::to_string(data.timeStamp);
@@ -122,9 +142,17 @@ bool keep(const News& news, const Options& options) {
     return isKept;
 }
 
+// Its file; empty without one.
+std::string writeFirstPicture(const std::string& identity, const Options& options) {
+    std::unique_lock lock(g_mutex);
+    g_came.wait_for(lock, std::chrono::seconds(20), [] { return g_firstPicture.has_value(); });
+    const std::string name = nameOf(identity + "-first", options.output);
+    return g_firstPicture && !g_firstPicture->jpeg.empty() && writeFile(name, g_firstPicture->jpeg) ? name : "";
+}
+
 }  // namespace
 
-int storeForLater(const Burst& burst) {
+int storeForLater(const Burst& burst, const Options& options) {
     openLibrary();
     // New for the whole store, also for bursts of earlier processes.
     const auto identity =
@@ -132,6 +160,11 @@ int storeForLater(const Burst& burst) {
             .count();
     KV params = burst.params(identity);
     params.push_back({"capture_job_type", "1"});
+    params.push_back({"burst_capture_type", "0"});
+    const KV quick = quickParams(burst, options);
+    params.insert(params.end(), quick.begin(), quick.end());
+    for (auto& [key, value] : params)
+        if (key == "capture_algo_list") value += ",vyn_algo_upscale";  // the first picture has the full size
     const bool isTaken = takeBurst(burst, params);
     ask(WRITE_TO_DISK, {{"is_syn_write_disk", "1"}});
     const std::optional<News> failure = takeNews(false);
@@ -139,6 +172,8 @@ int storeForLater(const Burst& burst) {
         fprintf(stderr, "The burst could not be stored. %s\n", failure ? failure->failure.c_str() : "");
         end(EXIT_FAILURE);
     }
+    const std::string first = writeFirstPicture(std::to_string(identity), options);
+    if (!first.empty()) printf("A first picture, of one frame, is in %s\n", first.c_str());
     printf("Burst %lld is stored: ./run finish makes its picture\n", static_cast<long long>(identity));
     end(EXIT_SUCCESS);
 }

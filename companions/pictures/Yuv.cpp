@@ -2,7 +2,6 @@
 
 #include <libyuv/planar_functions.h>
 #include <libyuv/scale.h>
-#include <libyuv/scale_uv.h>
 
 #include <new>
 #include <vector>
@@ -31,14 +30,27 @@ int scalePairs16(const uint16_t* src, int srcStride, int width, int height, uint
     return -1;
 }
 
+// libyuv's own scaling of pairs rounds down, which makes each copy of a picture greener than the last.
+int scalePairs(const uint8_t* src, int srcStride, int width, int height, uint8_t* dst, int dstStride, int dWidth,
+               int dHeight) try {
+    std::vector<uint8_t> from(size_t{2} * width * height), to(size_t{2} * dWidth * dHeight);
+    uint8_t *const from2 = from.data() + from.size() / 2, *const to2 = to.data() + to.size() / 2;
+    libyuv::SplitUVPlane(src, srcStride, from.data(), width, from2, width, width, height);
+    libyuv::ScalePlane(from.data(), width, width, height, to.data(), dWidth, dWidth, dHeight, libyuv::kFilterBilinear);
+    libyuv::ScalePlane(from2, width, width, height, to2, dWidth, dWidth, dHeight, libyuv::kFilterBilinear);
+    libyuv::MergeUVPlane(to.data(), dWidth, to2, dWidth, dst, dstStride, dWidth, dHeight);
+    return 0;
+} catch (const std::bad_alloc&) {
+    return -1;
+}
+
 }  // namespace
 
 int scaleYuv420sp(const uint8_t* y, int yStride, const uint8_t* c, int cStride, int width, int height, uint8_t* dy,
                   int dyStride, uint8_t* dc, int dcStride, int dWidth, int dHeight) {
     if (!valid(y, c, dy, dc, width, height, dWidth, dHeight)) return -1;
     libyuv::ScalePlane(y, yStride, width, height, dy, dyStride, dWidth, dHeight, libyuv::kFilterBox);
-    return libyuv::UVScale(c, cStride, half(width), half(height), dc, dcStride, half(dWidth), half(dHeight),
-                           libyuv::kFilterBox);
+    return scalePairs(c, cStride, half(width), half(height), dc, dcStride, half(dWidth), half(dHeight));
 }
 
 int scaleYuv420sp_16(const uint16_t* y, int yStride, const uint16_t* c, int cStride, int width, int height,

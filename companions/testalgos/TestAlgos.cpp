@@ -275,9 +275,14 @@ struct Ipu {
     static std::string name() { return algoName(static_cast<AlgoType>(T)); }
     static void init(std::shared_ptr<VYNParamsHolder>) { control().note("ipu.init " + name()); }
     static void uninit(std::shared_ptr<VYNParamsHolder>) { control().note("ipu.uninit " + name()); }
-    static int process(std::shared_ptr<VYNParamsHolder>) {
+    // The test's function gets a record with the bitmap's parameters.
+    static int process(std::shared_ptr<VYNParamsHolder> params) {
         control().note("ipu.process " + name());
-        return behave(PROCESS, static_cast<AlgoType>(T), nullptr);
+        PictralData record;
+        record.pParamsHolder = params.get();
+        const int status = behave(PROCESS, static_cast<AlgoType>(T), &record);
+        record.pParamsHolder = nullptr;
+        return status;
     }
 };
 

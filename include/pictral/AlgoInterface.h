@@ -9,6 +9,7 @@
 #include <condition_variable>
 #include <csignal>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -22,6 +23,7 @@ class ZOLTLoad;
 
 namespace android {
 
+class IRefFrameProcessorObserver;
 class VYNRefFrameProcessor;
 class VYNRefFrameSelector;
 class WakelockGuard;
@@ -65,6 +67,10 @@ public:
 
     // before, while and after the algorithms run
     int64_t preprocess(void* data, void (*callback)(PictralData*));
+    // Of a capture that is only stored now: its base frame and quick picture. selected hears that one was chosen among
+    // the frames. The observer may be null.
+    int64_t preprocessStored(PictralData* data, IRefFrameProcessorObserver* observer,
+                             const std::function<void(PictralData*)>& selected);
     void adjustInputSeq(PictralData* data);
     void quickSortFrameId(PictralData* data, int low, int high);
     void debug3ASyncProcess(PictralData* data, long long timestamp);

@@ -82,7 +82,9 @@ private:
 struct AlgoInterface::PreprocessPass {
     AlgoInterface& algos;
     PictralData& data;
-    const Done callback;
+    const Done callback;  // null for a capture that is only stored
+    IRefFrameProcessorObserver* observer = nullptr;
+    std::function<void(PictralData*)> selected{};
     VYNParamsHolder& params = *data.pParamsHolder;
     VYNRefFrameSelector* const selector = algos.mRefFrameSelector;
     VYNRefFrameProcessor* const processor = algos.mRefFrameProcessor;
@@ -112,6 +114,16 @@ private:
     void tellManager();
 };
 
+int64_t AlgoInterface::preprocessStored(PictralData* data, IRefFrameProcessorObserver* observer,
+                                        const std::function<void(PictralData*)>& selected) {
+    VYN_TRACE("AlgoInterface::preprocessStored");
+    if (!mRefFrameProcessor) {
+        VYN_LOGE(ALGO_INTERFACE, "mRefFrameProcessor is null");
+        return -1;
+    }
+    return PreprocessPass{*this, *data, nullptr, observer, selected}.execute();
+}
+
 int64_t AlgoInterface::preprocess(void* data, void (*callback)(PictralData*)) {
     VYN_TRACE("AlgoInterface::preprocess");
     auto* const record = static_cast<PictralData*>(data);
@@ -125,8 +137,8 @@ int64_t AlgoInterface::preprocess(void* data, void (*callback)(PictralData*)) {
 
 // The record belongs to the callback's receiver from the call on.
 int64_t AlgoInterface::PreprocessPass::execute() {
-    const bool isDeferredJob = params.get("capture_job_type", -1) == 1;
-    if (processor && !isDeferredJob) processor->init(&data, VYN_INIT, false);
+    const bool isStored = !callback, isDeferredJob = !isStored && params.get("capture_job_type", -1) == 1;
+    if (processor && !isDeferredJob) processor->init(&data, VYN_INIT, isStored);
     prepareRecord();
     const auto hasOtherRole = [&](const VYNBufferInfo& slot) { return slot.role != data.vynInputBuff[0].role; };
     if (!isParallel && std::any_of(data.vynInputBuff, data.vynInputBuff + inputCount(data), hasOtherRole))
@@ -142,7 +154,7 @@ int64_t AlgoInterface::PreprocessPass::execute() {
     if (processor) processor->process(&data, buffers, logicMetadata, physicMetadata, &crop);
     if (algoTellsEnd)
         PendingEnds::get().release(&data);
-    else
+    else if (callback)
         callback(&data);
     return timestamp;
 }
@@ -221,8 +233,9 @@ int64_t AlgoInterface::PreprocessPass::runWithoutQuickResult() {
         first == ALGO_TYPE_TURBO_HDR || first == ALGO_TYPE_MFNR ||
         (first == ALGO_TYPE_HYBRIDRAW && VYNRefFrameSelector::hybridrawSupportVersion() == kHybridRawPickFrame);
     if (isSelected && selector) {
-        const int selected = selector->getReference(&data);
-        setBase(isFrame(selected) ? selected : -1);
+        const int index = selector->getReference(&data);
+        setBase(isFrame(index) ? index : -1);
+        if (selected) selected(&data);
     } else {
         if (isBokehBurst()) {
             base = std::max(base, 0);
@@ -230,15 +243,17 @@ int64_t AlgoInterface::PreprocessPass::runWithoutQuickResult() {
         }
         setBase(base);
     }
-    callback(&data);
+    if (callback) callback(&data);
     return -1;
 }
 
 void AlgoInterface::PreprocessPass::chooseForQuickResult() {
+    if (observer) observer->setQuickTaskBlock(true);
     const AlgoType first = data.algoFlag.empty() ? ALGO_TYPE_NONE : data.algoFlag.front();
     if (data.algoFlag.empty() || first >= kAlgoTableSize || !algos.mAlgoTable[first].preprocess) {
         if (selector) base = selector->getReference(&data, buffers, logicMetadata, physicMetadata, &crop);
         setBase(isFrame(base) ? base : -1);
+        if (selected) selected(&data);
         return;
     }
 
@@ -266,9 +281,9 @@ void AlgoInterface::PreprocessPass::chooseForQuickResult() {
 }
 
 void AlgoInterface::PreprocessPass::askAlgo(AlgoType first) {
-    algoTellsEnd = true;
-    PendingEnds::get().expect(&data, callback);
-    base = algos.mAlgoTable[first].preprocess(&data, PendingEnds::ended);
+    algoTellsEnd = callback != nullptr;
+    if (algoTellsEnd) PendingEnds::get().expect(&data, callback);
+    base = algos.mAlgoTable[first].preprocess(&data, algoTellsEnd ? PendingEnds::ended : nullptr);
     VYN_LOGI(ALGO_INTERFACE, "get goldenindex fail, do preprocess get baseIdx: %d", base);
     if (!isFrame(base))
         base = -1;

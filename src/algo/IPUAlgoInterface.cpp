@@ -108,7 +108,8 @@ void IPUAlgoInterface::uninit(Params params) {
     VYN_LOGI(ALGO_INTERFACE, "IPUAlgoInterface::uninit X");
 }
 
-void IPUAlgoInterface::process(Params params) {
+bool IPUAlgoInterface::process(Params params) {
+    bool isDone = true;
     VYN_TRACE("IPUAlgoInterface::process");
     VYN_LOGI(ALGO_INTERFACE, "IPUAlgoInterface::process start");
     forEachAlgo(params, VYN_TIMER_PROCESS,
@@ -120,13 +121,16 @@ void IPUAlgoInterface::process(Params params) {
                     }
                     if (m_initFlag[type] > 0 && entry->process) {
                         const AutoTimeCalculater timer(name, -1, 0);
-                        if (const int status = entry->process(params); status != 0)
+                        if (const int status = entry->process(params); status != 0) {
                             VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, type, status, false);
+                            isDone = false;
+                        }
                     }
                     VYN_LOGI(ALGO_INTERFACE, "process_size: %zu, processAlgo: %s %d, m_initFlag: %u", m_entries.size(),
                              name.c_str(), static_cast<int>(type), m_initFlag[type]);
                 });
     VYN_LOGI(ALGO_INTERFACE, "IPUAlgoInterface::process end");
+    return isDone;
 }
 
 }  // namespace android

@@ -20,7 +20,7 @@ public:
 
     void init(Params params);
     void uninit(Params params);
-    void process(Params params);  // errors reach the client with the next result
+    bool process(Params params);  // false: an algorithm failed; its error also reaches the client with the next result
 
 private:
     template <class F>

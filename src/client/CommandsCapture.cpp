@@ -238,11 +238,10 @@ void processRawPair(const KV& params) {
     input.front().logicMetadata = raw.logicMetadata ? VYNMetadata::copyMetadata(raw.logicMetadata) : nullptr;
     input.front().physicMetadata = raw.physicMetadata ? VYNMetadata::copyMetadata(raw.physicMetadata) : nullptr;
     std::vector<void*> outputs;
-    if (camVynSyncProcessImages(input, params, "vyn_algo_raw2yuv", outputs) != 0) {
+    if (camVynSyncProcessImages(input, params, "vyn_algo_raw2yuv", outputs) != 0 || outputs.size() < 2) {
         giveBack({}, input.front());
         return;
     }
-    if (outputs.size() < 2) return;
 
     VYN_BUFFER_RELEASE(std::exchange(raw.imageBuffer, static_cast<AHardwareBuffer*>(outputs[0])));
     if (outputs[1])
@@ -289,18 +288,21 @@ void app_cmd_addFrameBuff(TransactMap& in, TransactMap& out) {
 
 void app_cmd_processImages(TransactMap& in, TransactMap& out) {
     if (in.empty()) VYN_LOGE(LOGIC, "dataFromApp is empty");
-    KV params, unused;
-    parseStrParams(textsOf(in, g_KeyProcImages_params), params);
+    KV given, blocks, unused;
+    parseStrParams(textsOf(in, g_KeyProcImages_params), given);
     object_info_t objects;
-    fillWatermark(in, params, objects);
+    fillWatermark(in, blocks, objects);
     printObjectInfo(objects);
+    KV params = given;
+    params.insert(params.end(), blocks.begin(), blocks.end());
 
     FrameList frames = takeImages();
     if (!frames.processed.empty()) camVynAdjustImagesSeq(frames.images, frames.processed, params);
     const int result = camVynProcessImages(frames.images, params, objects, unused);
     if (result < 0) {
+        freeWatermark(blocks, objects);
         if (g_VynVersion >= kFirstVersionWithFrames)
-            camVynCancelProcess(params, frames.images);
+            camVynCancelProcess(given, frames.images);
         else
             for (image_info_t& frame : frames.images) giveBack(envOf(in), frame);
     }

@@ -4,6 +4,7 @@
 #include "client/Commands.h"
 
 #include "base/AppArray.h"
+#include "manager/WorkRecords.h"
 #include "base/VYNText.h"
 #include "callback/AppState.h"
 #include "client/AppObjects.h"
@@ -44,6 +45,7 @@ public:
         const int result = camVynPreviewProcess(nullptr, frame, unused);
         mIsTaken = result == 0;
         if (mIsTaken && mIsDetached) attachBufferToBufferQ();
+        if (mIsTaken) logFrame();
         return result;
     }
 
@@ -53,6 +55,22 @@ private:
     template <class T>
     T param(const char* key, T def) const {
         return VYNParamsHolder::get<T>(frame.params, key, def);
+    }
+
+    // The images may be gone already: only their numbers count.
+    void logFrame() const {
+        const image_info_t& first = frame.images.front();
+        const auto text = [&first] {
+            return formatText(
+                "frameId: %lld, timestamp: %lld, role: %d, imageBuffer: %p, logicMetadata: %p, physicMetadata: %p",
+                static_cast<long long>(first.frameId), static_cast<long long>(first.timestamp), first.role,
+                static_cast<void*>(first.imageBuffer), static_cast<void*>(first.logicMetadata),
+                static_cast<void*>(first.physicMetadata));
+        };
+        if (first.frameId % 30 == 0)
+            VYN_LOGI(LOGIC, "%s", text().c_str());
+        else
+            VYN_LOGI(BLOCK, "%s", text().c_str());
     }
 
     // The application may have closed an image meanwhile.
@@ -146,7 +164,6 @@ private:
             image.timestamp = param<int64_t>("time_stamp", 0);
             image.role = i < roles.size() ? roles[i] : 0;
             image.physicCameraId = i < cameras.size() ? cameras[i] : image.role;
-            image.holdBuffer = mIsDetached;
             image.metaObj = mMetaObject;
             image.metaBuffer = mMetaBuffer;
             image.logicMetadata = mLogicMetadata;
@@ -154,10 +171,9 @@ private:
             if (referenceOf(mIn, bufferKey.c_str()) != 0)
                 image.imageBuffer = reinterpret_cast<AHardwareBuffer*>(
                     getHardwareBufferPtrFromOjectRef(mEnv, textsOf(mIn, bufferKey.c_str())));
-            if (!mIsDetached) {
-                image.imageBufferObj = globalRefOf(prefix + "_IMAGEBUFFER_OBJECT_");
-                image.imageObj = globalRefOf(prefix + "_IMAGE_OBJECT_");
-            }
+            if (!mIsDetached) image.imageBufferObj = globalRefOf(prefix + "_IMAGEBUFFER_OBJECT_");
+            if (image.imageBufferObj) image.imageObj = globalRefOf(prefix + "_IMAGE_OBJECT_");
+            image.holdBuffer = !image.imageBufferObj;  // without an object the buffer alone is given back
             if (image.imageBuffer) VYN_BUFFER_ACQUIRE(image.imageBuffer);
             frame.images.push_back(image);
         }

@@ -54,11 +54,11 @@ void* copyArray(const TransactMap& in, const char* key, int& size) {
     return copy;
 }
 
-void addBitmap(const TransactMap& in, const char* key, const std::string& name, KV& to) {
+void addBitmap(const TransactMap& in, const char* key, const std::string& name, const char* complaint, KV& to) {
     if (referenceOf(in, key) == 0) return;
     const AppBitmap bitmap(envOf(in), referenceOf(in, key), kRgba);
     if (!bitmap) {
-        VYN_LOGE(LOGIC, "get feature bitmap failed, key: %s", name.c_str());
+        VYN_LOGE(LOGIC, "%s", complaint);
         return;
     }
     if (const void* pixels = bitmap.copy())
@@ -81,7 +81,8 @@ void fillWatermark(const TransactMap& in, KV& params, object_info_t& objects) {
     for (const auto& picture : kPictures) {
         if (const void* copy = copyArray(in, picture.array, size))
             buffers.push_back({std::string("waterwarkobj") + picture.position, addressText(copy)});
-        addBitmap(in, picture.bitmap, std::string("waterwarkbmpobj") + picture.position, buffers);
+        addBitmap(in, picture.bitmap, std::string("waterwarkbmpobj") + picture.position, "get water mark bitmap failed",
+                  buffers);
     }
     for (const auto& elements : kElements) {
         const void* const copy = copyArray(in, elements.array, size);
@@ -90,7 +91,19 @@ void fillWatermark(const TransactMap& in, KV& params, object_info_t& objects) {
         buffers.push_back({std::string("watermark_elements") + elements.position, addressText(copy)});
         buffers.push_back({std::string("watermark_elements_len") + elements.position, std::to_string(size)});
     }
-    addBitmap(in, g_KeyProcImages_aiCutBitmap, "aicutparambmpobj", buffers);
+    addBitmap(in, g_KeyProcImages_aiCutBitmap, "aicutparambmpobj",
+              "get feature bitmap failed, key: aicutparambmpobj", buffers);
+}
+
+void freeWatermark(const KV& params, const object_info_t& objects) {
+    const auto release = [](const std::string& address) {
+        VYN_FREE(reinterpret_cast<void*>(parseNumber<long>(address, 0)));
+    };
+    for (const auto& [key, value] : params)
+        for (const auto& block : kBlocks)
+            if (key == block.address) release(value);
+    for (const auto& [key, value] : objects.byteBufferVector)
+        if (!key.starts_with("watermark_elements_len")) release(value);
 }
 
 void app_cmd_processBitmap(TransactMap& in, TransactMap&) {

@@ -75,8 +75,9 @@ void publish(T*& global, T* object) {
 void createManager(const CreateChoice& choice, VYNDataCallback data, VYNBoostCallback event, int userId) {
     const bool mayDefer = choice.version == "VYNVersion6";
     if (!mayDefer && choice.version != "VYNVersion5") {
-        g_manager = vynNewTraced<VYNManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
-                                             g_pVYNInterfaceLibHandle, choice.needClient);
+        publish<VYNManagerBase>(g_manager,
+                                vynNewTraced<VYNManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,
+                                                         g_pVYNInterfaceLibHandle, choice.needClient));
         return;
     }
     auto* manager = vynNewTraced<VYNCaptureManager>(__FILE_NAME__, __LINE__, custom_notify_callback, data, event,

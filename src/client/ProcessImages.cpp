@@ -1,6 +1,7 @@
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNParamsHolder.h>
 
+#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "client/BurstCache.h"
 #include "client/ClientState.h"
@@ -52,9 +53,9 @@ bool readObject(const params_key_value_t& object, WatermarkSlots& slots) {
     return false;
 }
 
-slogan_info_v readWatermark(KV& params, const object_info_t& objects) {
+// Elements without a size don't become part of the description and stay in their slots.
+slogan_info_v readWatermark(KV& params, const object_info_t& objects, WatermarkSlots& slots) {
     slogan_info_v description;
-    WatermarkSlots slots;
     for (const auto& [key, value] : params) {
         if (key == "watermark_style_id") description.reserveValue.push_back({key, value});
         if (key == "watermark_overlay_composite_info") slots[4].reserveValue.push_back({key, value});
@@ -68,7 +69,8 @@ slogan_info_v readWatermark(KV& params, const object_info_t& objects) {
 // A manager with one capture record for each start would keep the captures of cached requests open.
 bool mayWaitForItsBurst() { return g_manager && !dynamic_cast<VYNCaptureManager*>(g_manager); }
 
-int processImages(const std::vector<image_info_t>& frames, KV& params, const object_info_t& objects) {
+int processImages(const std::vector<image_info_t>& frames, KV& params, const object_info_t& objects,
+                  WatermarkSlots& unusedElements) {
     std::vector<std::string> algos;
     splitString(lastValueOf(params, "capture_algo_list"), algos, ",");
     if (algos.empty()) {
@@ -76,7 +78,7 @@ int processImages(const std::vector<image_info_t>& frames, KV& params, const obj
         reportFrameworkError(FRAMEWORK_NO_ALGORITHMS);
         return -1;
     }
-    slogan_info_v watermark = readWatermark(params, objects);
+    slogan_info_v watermark = readWatermark(params, objects, unusedElements);
 
     const int number = parseNumber(lastValueOf(params, "rec_burst_number"), 0);
     if (!frames.empty() && number >= 1 && mayWaitForItsBurst()) {
@@ -90,6 +92,17 @@ int processImages(const std::vector<image_info_t>& frames, KV& params, const obj
     VYN_LOGI(LOGIC, "imageInfos.size: %d, water mark params: %s", static_cast<int>(frames.size()),
              watermark.toStr().c_str());
     return frames.empty() ? -1 : camVynProcessSV(nullptr, params, frames, algos, watermark);
+}
+
+// With the request the library takes over all that it names.
+int processImages(const std::vector<image_info_t>& frames, KV& params, const object_info_t& objects) {
+    WatermarkSlots unusedElements;
+    const int result = processImages(frames, params, objects, unusedElements);
+    if (result < 0) return result;
+    slogan_info_v unused;
+    unused.sloganInfos.assign(unusedElements.begin(), unusedElements.end());
+    releaseSloganBlocks(unused);
+    return result;
 }
 
 }  // namespace

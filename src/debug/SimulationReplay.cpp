@@ -7,6 +7,7 @@
 #include <pictral/VYNParamsHolder.h>
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace android {
@@ -18,6 +19,13 @@ constexpr char kJobType[] = "capture_job_type", kForbidden[] = "previewdecision_
 bool belongsToProcess(const std::string& key) {
     return key.ends_with("_ptr") || key.ends_with("_fd") || key.find("addr") != std::string::npos ||
            key.find("bmpobj") != std::string::npos || key == "thdr_grf_info";
+}
+
+KV withOwnOf(const KV& live, KV recorded) {
+    const auto isOfProcess = [](const auto& pair) { return belongsToProcess(pair.key); };
+    std::erase_if(recorded, isOfProcess);
+    std::copy_if(live.begin(), live.end(), std::back_inserter(recorded), isOfProcess);
+    return recorded;
 }
 
 // These, sizes, and what differs from one capture to the next.
@@ -110,10 +118,7 @@ bool SimulationReplay::loadList(const std::string& path, KV& list) const {
     }
     for (auto& [key, value] : recorded)
         if (key == kJobType) value = VYNParamsHolder::get(list, key);
-    const auto isOfProcess = [](const auto& pair) { return belongsToProcess(pair.key); };
-    std::erase_if(recorded, isOfProcess);
-    std::copy_if(list.begin(), list.end(), std::back_inserter(recorded), isOfProcess);
-    list = std::move(recorded);
+    list = withOwnOf(list, std::move(recorded));
     return true;
 }
 
@@ -175,7 +180,7 @@ void SimulationReplay::replayFrame(image_info_t& frame, KV& params) {
     Frame& recorded = found->second;
     if (!replayImage(frame, recorded)) return;
     mReplaced[frame.imageBuffer] = name;
-    if (recorded.params && !mIsMultiple) params = *recorded.params;
+    if (recorded.params && !mIsMultiple) params = withOwnOf(params, *recorded.params);
     const VYNVendorTagMap tags = liveVendorTags();
     const auto merge = [&](camera_metadata*& live, const MetaRef& block) {
         camera_metadata* const merged = VYNMetadata::mergeMetadata(live, tags, block.get(), mTags);
@@ -253,7 +258,7 @@ void SimulationReplay::simulationProcessImages(std::vector<image_info_t>& frames
     if (comesWithRequest())
         for (image_info_t& frame : frames) replayFrame(frame, params);
     else if (!mSent.empty())
-        frames = mSent;
+        frames = std::exchange(mSent, {});
     if (mIsMultiple) ++mCapture;
 }
 

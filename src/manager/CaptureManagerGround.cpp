@@ -3,6 +3,7 @@
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNText.h"
+#include "overlay/CaptureTimes.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>
@@ -24,6 +25,7 @@ void CaptureManagerGround::findLibraryEntries(void* library, bool needClient) {
 }
 
 void CaptureManagerGround::startWorker(void* (*routine)(void*), void* manager) {
+    CaptureTimes::forgetAll();
     if (pthread_create(&m_cmdThread.mThread, nullptr, routine, manager) == 0)
         m_cmdThread.mThreadRunning = true;
     else

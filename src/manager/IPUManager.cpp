@@ -17,12 +17,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <utility>
 
 namespace android {
 namespace {
 
 constexpr float kDefaultScale = 0.5f;
+// What init has found out. Later calls may bring keys of the same names.
+constexpr const char* kKeysOfInit[] = {"bitmap_color_space",  "input_gainmap_data", "input_gainmap_width",
+                                       "input_gainmap_height", "dump_path",          "dump_type"};
 enum HdrConvert { CONVERT_ORIGIN = 0, CONVERT_OUTPUT = 1 };
 
 bool names(const IPUManager::Params& params, std::initializer_list<const char*> algos) {
@@ -67,6 +71,7 @@ void IPUManager::init(const Params& params) {
     reset();
     m_imageBuffs = std::move(arrays);
     m_paramsHolder->update(*params);
+    for (const char* key : kKeysOfInit) m_paramsHolder->remove(key);
     chooseDumps();
 
     const int64_t data = originData();
@@ -133,8 +138,7 @@ bool IPUManager::isOwnBlock(int64_t data, int width, int height) const {
 }
 
 void IPUManager::chooseDumps() {
-    std::string package = "com.pendros.gallery3d";
-    if (m_paramsHolder->contains("package_name")) package = m_paramsHolder->get("package_name");
+    const std::string package = packageFolder(m_paramsHolder->get("package_name"), "com.pendros.gallery3d");
     const int type = vynGetDebugPropInt("vendor.kelmar.ipu.dump.type");
     VYN_LOGI(LOGIC, "dumpType: %d, packageName: %s", type, package.c_str());
     m_paramsHolder->set("dump_path", "/sdcard/Android/data/" + package + "/files/dump/");
@@ -169,8 +173,9 @@ bool IPUManager::convertOriginImgFmt(const Gainmap& gainmap) {
     m_paramsHolder->set("ipu_hdrconvert_type", int{CONVERT_ORIGIN});
     void* image = converted.get();
     m_hdrConvertUtil.process(m_paramsHolder, image);
-    if (image != converted.get()) converted.reset(static_cast<AHardwareBuffer*>(image));
-    m_originImg = std::move(converted);
+    if (image != converted.get()) converted.release();  // the conversion has ended it
+    converted.release();
+    m_originImg.reset(static_cast<AHardwareBuffer*>(image));
     VYN_LOGI(LOGIC, "convertOriginImgFmt X");
     return true;
 }
@@ -226,7 +231,7 @@ AHardwareBuffer* IPUManager::allocate(Size size) const {
     return image;
 }
 
-void IPUManager::scaleImage(float factor) {
+bool IPUManager::scaleImage(float factor) {
     VYN_LOGI(LOGIC, "scaleImage E");
     m_paramsHolder->set("need_algo_reinit", 1);
     scaleFocus(factor);
@@ -254,6 +259,7 @@ void IPUManager::scaleImage(float factor) {
     }
     publish();
     VYN_LOGI(LOGIC, "scaleImage X");
+    return m_inputScale > 0;
 }
 
 void IPUManager::scaleFocus(float factor) {
@@ -305,9 +311,13 @@ void IPUManager::publish() {
 // ---- processing
 
 void IPUManager::takeParams(const Params& params) {
-    const std::string colorSpace = m_paramsHolder->get("bitmap_color_space");
+    const std::map<std::string, std::string> own = m_paramsHolder->getParamsMap();
     m_paramsHolder->update(*params);
-    m_paramsHolder->set("bitmap_color_space", colorSpace);
+    for (const char* key : kKeysOfInit)
+        if (const auto found = own.find(key); found != own.end())
+            m_paramsHolder->set(key, found->second);
+        else
+            m_paramsHolder->remove(key);
     publish();
 }
 
@@ -325,16 +335,16 @@ int IPUManager::processImages(const Params& params) {
     }
     if (factor == m_inputScale)
         m_paramsHolder->set("need_algo_reinit", 0);
-    else
-        scaleImage(factor);
+    else if (!scaleImage(factor))
+        return -1;
     if (factor != m_outputScale || !m_outputImg) createOutputImg(factor);
     if (m_paramsHolder->get("dump_type", 0) != 0) VYNDataUtils::printfParams(m_paramsHolder, "processImages");
 
-    m_ipuAlgoInterface.process(m_paramsHolder);
-    if (m_isHdr) convertOutput();
+    const bool isDone = m_ipuAlgoInterface.process(m_paramsHolder);
+    if (isDone && m_isHdr) convertOutput();
     params->update(*m_paramsHolder);
     VYN_LOGI(LOGIC, "processImages X");
-    return 0;
+    return isDone ? 0 : -1;
 }
 
 // The conversion may bring an image of its own in place of the output.

@@ -26,7 +26,7 @@ public:
     IPUManager& operator=(const IPUManager&) = delete;
 
     void init(const Params& params);
-    int processImages(const Params& params);  // -1: there is no image
+    int processImages(const Params& params);  // -1: no image, or an algorithm failed
     static bool needOutputImg(const Params& params);  // false: the algorithms only look at the image
     void deinit(const Params& params);
 
@@ -61,7 +61,7 @@ private:
     Size originSize() const;
     Size scaledSize(float factor) const;  // even numbers
     AHardwareBuffer* allocate(Size size) const;
-    void scaleImage(float factor);
+    bool scaleImage(float factor);
     void scaleFocus(float factor);
     void createOutputImg(float factor);
     void convertOutput();

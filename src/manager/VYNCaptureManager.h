@@ -98,7 +98,8 @@ public:
     int doProcessImages(const KV& params, const std::vector<image_info_t>& images,
                         const std::vector<std::string>& algos, slogan_info_v& watermark, bool cancel);
     static void algoPreProcessCallback(PictralData* data);
-    void remapImageAndTdata(PictralData* data);
+    void remapImageAndTdata(PictralData* data, bool isBorrowed = false);
+    void remapStoredInputs(PictralData* data);  // of a capture that is only stored; its images are borrowed
     bool needAsyncProcess(PictralData* data);
     bool process(PictralData* data);
     int beforeProcess(PictralData* data);

@@ -1,6 +1,7 @@
 // The end of a capture: its processing request or its cancel on the client's thread, the callback of its
 // pre-processing, and the processing step on the worker or a pool thread.
 
+#include "manager/StoredBlocks.h"
 #include "manager/VYNCaptureManager.h"
 
 #include "base/AutoTimeCalculater.h"
@@ -22,42 +23,6 @@
 namespace android {
 
 namespace {
-
-// Stored captures carry their side data as bytes, which become blocks again. Without a size the value's length counts.
-constexpr struct {
-    const char* bytesKey;
-    const char* sizeKey;
-    size_t size;
-    const char* addressKey;
-} kStoredBlocks[] = {
-    {"thdr_grf_info", nullptr, 20480, "thdr_grf_info"},
-    {"watermark.device.buffer", "watermark.device.size", 0, "watermark.device.addr"},
-    {"watermark.params.buffer", "watermark.params.size", 0, "watermark.params.addr"},
-    {"watermark.filter.buffer", "watermark.filter.size", 0, "watermark.filter.addr"},
-    {"watermark.custominfo.buffer", "watermark.custominfo.size", 0, "watermark.custominfo.addr"},
-    {"watermark.director.buffer", "watermark.director.size", 0, "watermark.director.addr"},
-    {"watermark.festival.buffer", "watermark.festival.size", 0, "watermark.festival.addr"},
-    {"aihd_telephoto.buffer", nullptr, 0, "aihd_telephoto_addr"},
-    {"aihd_downscale.buffer", nullptr, 0, "aihd_downscale_addr"},
-    {"aicutparambmpobj.buffer", nullptr, 0, "aicutparambmpobj"},
-};
-
-// False when the pair is an ordinary parameter. A value shorter than its size, which must stand before it, gives no
-// block.
-bool takeStoredBlock(VYNParamsHolder& params, const params_key_value_t& param) {
-    const auto block = std::find_if(std::begin(kStoredBlocks), std::end(kStoredBlocks),
-                                    [&param](const auto& entry) { return param.key == entry.bytesKey; });
-    if (block == std::end(kStoredBlocks)) return false;
-    size_t size = block->size ? block->size : param.value.size();
-    if (block->sizeKey) size = params.get<uint64_t>(block->sizeKey, 0);
-    void* address = nullptr;
-    if (size > param.value.size())
-        VYN_LOGE(LOGIC, "%s has %zu bytes, expected %zu", block->bytesKey, param.value.size(), size);
-    else if (size > 0 && (address = VYN_MALLOC(size)))
-        memcpy(address, param.value.data(), size);
-    setAddress(params, block->addressKey, address);
-    return true;
-}
 
 // The role that all images of the capture have in common; -1 for several.
 int commonRole(const std::vector<image_info_t>& images) {
@@ -251,13 +216,14 @@ bool VYNCaptureManager::needsTuningPairs(PictralData& record) {
 }
 
 // Gives tuning data and depth to the slots of their images. When the record is the frames' only owner, what fits no
-// slot is released; its entry in the image list stays, so that the client closes the image.
-void VYNCaptureManager::remapImageAndTdata(PictralData* data) {
+// slot is released; its entry in the image list stays, so that the client closes the image. Borrowed images, of a
+// capture that is only stored, stay with their owner.
+void VYNCaptureManager::remapImageAndTdata(PictralData* data, bool isBorrowed) {
     std::set<int> tuningRoles, imageRoles;
     for (const image_info_t& image : data->appInputImages)
         (isTuningRole(image.role) ? tuningRoles : imageRoles).insert(image.role);
     const bool isSingleCamera = tuningRoles.size() == 1 && imageRoles.size() == 1;
-    const bool isOnlyOwner = !needBackupMetadata(data, 0, 0);
+    const bool isOnlyOwner = !needBackupMetadata(data, 0, 0), releasesRest = isOnlyOwner && !isBorrowed;
     m_algoInterface->adjustInputSeq(data);
 
     const auto findPlace = [&](const image_info_t& image) -> AHardwareBuffer** {
@@ -279,14 +245,19 @@ void VYNCaptureManager::remapImageAndTdata(PictralData* data) {
         for (image_info_t& image : data->appInputImages) {
             if (image.role != role || !image.imageBuffer) continue;
             if (AHardwareBuffer** place = findPlace(image)) {
-                if (!isOnlyOwner) VYN_BUFFER_ACQUIRE(image.imageBuffer);
+                if (!isOnlyOwner && !isBorrowed) VYN_BUFFER_ACQUIRE(image.imageBuffer);
                 *place = image.imageBuffer;
-            } else if (isOnlyOwner) {
+            } else if (releasesRest) {
                 VYN_BUFFER_RELEASE(std::exchange(image.imageBuffer, nullptr));
             }
         }
     }
     logSlots(*data);
+}
+
+void VYNCaptureManager::remapStoredInputs(PictralData* data) {
+    if (needsTuningPairs(*data)) remapImageAndTdata(data, true);
+    remapInputImages(data);
 }
 
 // ---- after the pre-processing

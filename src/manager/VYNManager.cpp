@@ -90,7 +90,7 @@ void VYNManager::runWorker() {
             VYN_LOGE(LOGIC, "invalid cmd");
             continue;
         }
-        VYN_LOGI(LOGIC, "Enter VYN Routine cmdtype: %d, cmdQueueSize: %d, procQueueSize: %d, semval: %d", cmd->type,
+        VYN_LOGE(LOGIC, "Enter VYN Routine cmdtype: %d, cmdQueueSize: %d, procQueueSize: %d, semval: %d", cmd->type,
                  m_cmdThread.getQueueSize(QUEUE_INSTRUCTION), m_cmdThread.getQueueSize(QUEUE_PROCESS),
                  m_cmdThread.getSemValue());
         running = cmd->type != VYN_EXIT;
@@ -132,7 +132,7 @@ void VYNManager::init(const init_info& info) {
     const VYNParamsHolder& params = *record->pParamsHolder;
     const std::string mode = params.get("capture_mode");
     const std::string folder = dumpFolder(params.get("package_name"), false);
-    VYNZmu::getInstance().setZMUPkgName(params.get("package_name"));
+    VYNZmu::getInstance().setZMUPkgName(packageFolder(params.get("package_name")));
     VYNDump::setDumpPath(folder);
     if (VYNDump::createDumpDirectory("") != 0) VYN_LOGI(LOGIC, "failed to create VYN dump directory");
     keepCameraData(info, record->logicCameraId);
@@ -142,12 +142,14 @@ void VYNManager::init(const init_info& info) {
     VYN_LOGI(LOGIC, "app set init mode: %d, logic cameraId: %d staticMetadata: %p", record->capMode,
              record->logicCameraId, record->staticMetadata);
 
-    if (params.contains("capture_process_disable_algo_list"))
+    if (params.contains("capture_process_disable_algo_list")) {
+        const std::lock_guard lock(m_stateMutex);
         m_disableAlgoList = params.get("capture_process_disable_algo_list");
+    }
     readOnDemandAlgos();
     std::vector<std::string> names = splitNames(params.get("capture_algo_list"));
     std::erase_if(names, [this](const std::string& name) { return isOnDemand(name); });
-    const std::string found = takeAlgos(*record, names, m_disableAlgoList, [](int index, AlgoType type, int size) {
+    const std::string found = takeAlgos(*record, names, disabledAlgos(), [](int index, AlgoType type, int size) {
         return formatText(" found algo[%2d]: %2d, string: %s, size: %d", index, type, algoTypeToString(type).c_str(),
                           size);
     });
@@ -167,6 +169,11 @@ RecordPtr VYNManager::newRecord(const KV& params) {
     takeParams(*record, params);
     record->capMode = m_capMode;
     return record;
+}
+
+std::string VYNManager::disabledAlgos() {
+    const std::lock_guard lock(m_stateMutex);
+    return m_disableAlgoList;
 }
 
 // They only become more.
@@ -189,6 +196,13 @@ void VYNManager::deinit(const KV& params) {
         return formatText(" deinit found algo: %2d, algo_flag: [%s], size: %d", type, algoTypeToString(type).c_str(),
                           size);
     });
+    // Of captures that were announced and never came.
+    std::deque<std::vector<AlgoType>> left;
+    {
+        const std::lock_guard lock(m_stateMutex);
+        left.swap(m_onDemandInits);
+    }
+    for (const std::vector<AlgoType>& algos : left) postOnDemand(VYN_UNINIT, *record, algos);
     VYN_LOGI(LOGIC, "sendCmd VYN_UNINIT%s", found.c_str());
     m_cmdThread.sendCmd(VYN_UNINIT, record.release(), false, VYN_STREAM_CAPTURE);
     VYNMemTrace::mapPrint(0);

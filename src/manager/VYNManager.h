@@ -57,16 +57,17 @@ private:
 
     // algorithms that are initialised for the captures that use them only
     void readOnDemandAlgos();
+    std::string disabledAlgos();
     bool isOnDemand(const std::string& name) const { return m_onDemandAlgos.contains(name); }
     void postOnDemand(VYNCmdType type, const PictralData& origin, const std::vector<AlgoType>& algos);
 
     const VYNDataCallback m_dataCallback;
     std::atomic<VYNCapMode> m_capMode{};
     std::atomic<uint64_t> m_sequenceId{VYNCmdThread::kNoSeqId};
-    // An initialisation changes the next two, and no capture is being requested meanwhile.
-    std::set<std::string> m_onDemandAlgos;
+    std::set<std::string> m_onDemandAlgos;  // under the manager lock
+    // Both under m_stateMutex.
     std::string m_disableAlgoList;
-    std::deque<std::vector<AlgoType>> m_onDemandInits;  // of the captures to come, under m_stateMutex
+    std::deque<std::vector<AlgoType>> m_onDemandInits;  // of the captures to come
 };
 
 }  // namespace android

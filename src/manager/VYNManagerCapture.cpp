@@ -10,6 +10,7 @@
 #include "base/VYNText.h"
 #include "manager/BitmapRun.h"
 #include "manager/FrameSlots.h"
+#include "model/ExtensionBlocks.h"
 #include "overlay/VYNDrawAlgoText.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -67,6 +68,7 @@ int VYNManager::processImages(const KV& params, const std::vector<image_info_t>&
     record->previewResult = copyPreviewResult(images.front().frameId);
 
     VYNParamsHolder& holder = *record->pParamsHolder;
+    holder.ownsBlocks = true;
     holder.set("capture_mem_size", bytes);
     setAddress(holder, "trove_ptr", m_pulvane);
     setAddress(holder, "decision_ptr", client().get());
@@ -75,7 +77,7 @@ int VYNManager::processImages(const KV& params, const std::vector<image_info_t>&
     VYN_LOGI(LOGIC, "mode: %d, timestamp: %lld, logicCameraId: %d, params: %s, m_sequenceId: %llu", record->capMode,
              static_cast<long long>(record->identity), record->logicCameraId, holder.toString().c_str(),
              static_cast<unsigned long long>(record->captureSequenceId));
-    takeAlgosOf(*record, algos, m_disableAlgoList);
+    takeAlgosOf(*record, algos, disabledAlgos());
     m_algoInterface->algoCostEstimate(record.get());
     m_cmdThread.addPreProcessData(record.get());
     VYN_LOGI(LOGIC, "process frame %d: %lld Bytes / %lld MB", record->frameIndex, static_cast<long long>(bytes),
@@ -218,7 +220,7 @@ int VYNManager::beforeCapture(const KV& params) {
     const std::lock_guard lock(m_clientMutex);
     std::vector<std::string> names = splitNames(holder.get("capture_algo_list"));
     std::erase_if(names, [this](const std::string& name) { return !isOnDemand(name); });
-    takeAlgos(*record, names, m_disableAlgoList, [](int, AlgoType, int) { return std::string(); });
+    takeAlgos(*record, names, disabledAlgos(), [](int, AlgoType, int) { return std::string(); });
     const std::vector<AlgoType> algos = std::exchange(record->algoFlag, {});
     postOnDemand(VYN_INIT, *record, algos);
     if (!m_onDemandAlgos.empty()) {
@@ -258,8 +260,11 @@ void VYNManager::afterProcess(PictralData& record) {
         m_identityMemMap.erase(record.identity);
         uncountHeldImages(record);
     }
-    const std::lock_guard lock(m_clientMutex);
-    if (const ClientPtr client = this->client()) client->afterProcess(&record);
+    {
+        const std::lock_guard lock(m_clientMutex);
+        if (const ClientPtr client = this->client()) client->afterProcess(&record);
+    }
+    freeExtensionBlocks(takeExtensionBlocks(*record.pParamsHolder));  // that no result has taken along
 }
 
 // ---- on the caller's thread

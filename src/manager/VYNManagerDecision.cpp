@@ -103,6 +103,7 @@ int VYNManager::handlerPreviewMetaArrived(decisionResult_info_t& result, const v
     }
     for (const auto& param : params) input.take(param);
     decisionInput_info_t& info = input.info;
+    info.captureMode = captureMode.c_str();  // the first one's, where the parameters name several
     info.mPhysicalCameraId =
         logic2Physic(static_cast<camera_metadata*>(const_cast<void*>(metadata)), &m_vendorTagMap, info.logicalCameraId,
                      &input.params(), getVYNCapMode(info.captureMode, info.cameraId), -1, true);

@@ -20,7 +20,8 @@ struct algoInfoVector {
 std::mutex g_mutex;  // over the rest
 std::vector<algoInfoVector> sAlgoInfos;
 std::map<uint64_t, HalTime> sHalTimeMap;
-uint64_t needLockId = 10;
+constexpr uint64_t kFirstLockId = 10;
+uint64_t needLockId = kFirstLockId;
 
 auto find(uint64_t sequenceId) {
     return std::find_if(sAlgoInfos.begin(), sAlgoInfos.end(),
@@ -28,6 +29,13 @@ auto find(uint64_t sequenceId) {
 }
 
 }  // namespace
+
+void CaptureTimes::forgetAll() {
+    const std::lock_guard lock(g_mutex);
+    sAlgoInfos.clear();
+    sHalTimeMap.clear();
+    needLockId = kFirstLockId;
+}
 
 void CaptureTimes::setHalTime(uint64_t sequenceId, HalTime time) {
     const std::lock_guard lock(g_mutex);

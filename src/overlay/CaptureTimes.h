@@ -23,6 +23,8 @@ struct HalTime {
 // kept. Any thread; nothing else is locked meanwhile.
 class CaptureTimes {
 public:
+    static void forgetAll();  // a new capture manager counts from 0 again
+
     static void setHalTime(uint64_t sequenceId, HalTime time);  // the first one counts
     static std::optional<HalTime> takeHalTime(uint64_t sequenceId);
 

@@ -2,6 +2,8 @@
 
 #include <pictral/CameraService.h>
 
+#include "encode/JpegDecode.h"
+#include "encode/Ramps.h"
 #include "fixtures/TestAlgos.h"
 #include "standin.h"
 
@@ -14,6 +16,7 @@
 #include <system/camera_metadata.h>
 
 #include <condition_variable>
+#include <cstring>
 #include <mutex>
 
 using namespace testalgos;
@@ -21,7 +24,7 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr uint32_t kNv21 = 17, kNv12 = 35, kYv12 = 0x32315659;
+constexpr uint32_t kNv21 = 17, kBlob = 33, kNv12 = 35, kYv12 = 0x32315659;
 
 struct Answer {
     int type;
@@ -111,6 +114,42 @@ TEST_F(CameraService, GetsItsFramesBackWithWhatWasDone) {
     uninitVYN();
     EXPECT_EQ(preview(frame.get(), 8), 2);
     EXPECT_FALSE(nextAnswer().valid);
+}
+
+// The picture of another application is replaced in its own buffer, if the new one fits.
+TEST_F(CameraService, BeautifiesJpegsWhereTheyAre) {
+    initVYN(metadata, {{"vyn_fb_init_enable", "1"}}, {}, 64, 48);
+    const auto brighten = [](PictralData* data) {
+        const PlaneLock lock(data->vynInputBuff[0].imageBuffer, kLockReadWrite);
+        if (!lock) return -1;
+        const VynBufferPlane& luma = lock.planes.planes[0];
+        memset(luma.data, 200, size_t{luma.rowStride} * luma.scanline);
+        return 0;
+    };
+    control().on(PROCESS, ALGO_TYPE_FACE_BEAUTY, {.run = brighten});
+    const ramps::Bytes jpeg =
+        ramps::Picture{.width = 64, .height = 48, .samples = [](int, int, int) { return 100; }}.encode();
+    const auto brightness = [](const BufferRef& blob) {
+        const PlaneLock lock(blob.get(), kLockRead);
+        const BufferRef image = decodeJpeg(lock.planes.planes[0].data, lock.planes.size);
+        const PlaneLock pixels(image.get(), kLockRead);
+        return pixels ? pixels.planes.planes[0].data[0] : -1;
+    };
+    for (const bool fits : {true, false}) {
+        SCOPED_TRACE(fits);
+        const BufferRef blob = picture(kBlob, jpeg.size() + (fits ? 100'000 : 0), 1);
+        {
+            const PlaneLock lock(blob.get(), kLockReadWrite);
+            memcpy(lock.planes.planes[0].data, jpeg.data(), jpeg.size());
+        }
+        EXPECT_EQ(capture(blob.get(), 5, {}), 0);
+        const Answer answer = nextAnswer();
+        EXPECT_EQ(answer.type, 0);
+        EXPECT_TRUE(answer.valid);
+        EXPECT_THAT(answer.buffers, ElementsAre(blob.get()));
+        EXPECT_NEAR(brightness(blob), fits ? 200 : 100, 2);
+    }
+    control().on(PROCESS, ALGO_TYPE_FACE_BEAUTY, {});
 }
 
 TEST_F(CameraService, CopiesPicturesBetweenLayouts) {

@@ -4,6 +4,8 @@
 #include "client/ClientState.h"
 #include "fixtures/TestAlgos.h"
 
+#include <pictral/VYNMemTrace.h>
+
 #include <android/hardware_buffer.h>
 #include <gmock/gmock.h>
 
@@ -59,6 +61,25 @@ TEST_F(CapturesAsAWhole, BecomePicturesAndHoldTheirImagesMeanwhile) {
     }
     camVynDestroy();
     EXPECT_EQ(g_manager, nullptr);
+}
+
+TEST_F(CapturesAsAWhole, FreeTheBlocksThatTheirParametersName) {
+    constexpr size_t kOddSize = 54321;
+    begin();
+    VYNMemTrace::s_dumpEnable = true;
+    void* const bitmap = VYN_MALLOC(kOddSize);
+    void* made = nullptr;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     made = VYN_MALLOC(kOddSize);
+                     data->pParamsHolder->set("thdr_grf_info", reinterpret_cast<int64_t>(made));
+                     return 0;
+                 }});
+    EXPECT_EQ(hand(1, images(1), {{"aicutparambmpobj", std::to_string(reinterpret_cast<int64_t>(bitmap))}}), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    camVynDestroy();
+    for (void* block : {bitmap, made})
+        EXPECT_NE(VYNMemTrace::mapDelete(block, __FILE_NAME__, __LINE__), kOddSize) << "still there";
+    VYNMemTrace::s_dumpEnable = false;
 }
 
 TEST_F(CapturesAsAWhole, StayWithTheClientWhenTheyAreRefused) {
@@ -117,6 +138,11 @@ TEST_F(CapturesAsAWhole, InitialiseSomeAlgorithmsForThemselvesOnly) {
     ASSERT_TRUE(control().waitForCall("uninit lpnr"));
     EXPECT_THAT(control().calls({"init ", "process ", "uninit "}),
                 ElementsAre("init mfll", "init lpnr", "process mfll", "process lpnr", "uninit lpnr"));
+
+    control().forgetCalls();
+    EXPECT_EQ(camVynBeforeCapture(params), 0);  // and no capture comes
+    deinit();
+    EXPECT_TRUE(control().waitForCall("uninit lpnr"));
 }
 
 TEST_F(CapturesAsAWhole, AreDecidedForInThePreview) {
@@ -132,6 +158,7 @@ TEST_F(CapturesAsAWhole, AreDecidedForInThePreview) {
     control().decide = [](decisionResult_info_t* result, const void*, decisionInput_info_t* input) {
         result->mMultiFrameCount = 4;
         EXPECT_EQ(input->mParamsHolder->get("current_burst_capture_type"), "2");
+        EXPECT_STREQ(input->captureMode, "common");
         return 0;
     };
     EXPECT_EQ(decide("longExposure").first, -1);

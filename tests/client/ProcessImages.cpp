@@ -4,7 +4,9 @@
 #include "standin.h"
 
 #include "base/VYNJsonParser.h"
+#include "base/VYNText.h"
 
+#include <pictral/VYNMemTrace.h>
 #include <pictral/VYNParamsHolder.h>
 
 namespace {
@@ -67,6 +69,7 @@ TEST_F(ProcessImages, WatermarksAreDescribed) {
         {"watermark_width_array", "[21,22,0,24,25,26]"},     {"watermark_border_x_array", "[31,32,33,34,35,36]"},
         {"watermark_border_Y_array", "[41,42,43,44,45,46]"}, {"watermark_element_num_array", "[1,1,1,1,1,1]"}};
     const std::string none = slogan_info_v().toStr();
+    const auto block = [] { return addressText(VYN_MALLOC(8)); };  // what isn't described is freed at once
     const struct {
         const char* name;
         KV params, objects;
@@ -74,7 +77,7 @@ TEST_F(ProcessImages, WatermarksAreDescribed) {
     } cases[] = {
         {"nothing", {}, {}, none},
         {"a size without pixels", size, {{"waterwarkobj", "0"}, {"waterwarkbmpobj", "0"}}, none},
-        {"pixels without a size", {{"watermark_refwidth", "0"}}, {{"waterwarkobj", "255"}}, none},
+        {"pixels without a size", {{"watermark_refwidth", "0"}}, {{"waterwarkobj", block()}}, none},
         {"pixels",
          with(size, {{"watermark_border_x", "7"}, {"watermark_width", "201"}}),
          {{"waterwarkobj", "255"}},
@@ -90,14 +93,14 @@ TEST_F(ProcessImages, WatermarksAreDescribed) {
          "KV: watermark_border_x - 0, KV: watermark_border_Y - 0},"},
         {"several places, one of them without a width",
          arrays,
-         {{"waterwarkobj", "255"}, {"waterwarkobjright", "255"}, {"waterwarkbmpobjoverlay", "9"}},
+         {{"waterwarkobj", "255"}, {"waterwarkobjright", block()}, {"waterwarkbmpobjoverlay", "9"}},
          "slogan: [{refWidth: 1, sloganHeight: 11, sloganWidth: 21, sloganAddr: 255, KV: watermark_border_x - 31, KV: "
          "watermark_border_Y - 41, KV: watermark_elements_num - 1},{refWidth: 5, sloganHeight: 15, sloganWidth: 25, "
          "sloganAddr: 0, KV: waterwarkbmpobj - 9, KV: watermark_border_x - 35, KV: watermark_border_Y - 45, KV: "
          "watermark_elements_num - 1},"},
         {"arrays of which one is short",
          with(arrays, {{"watermark_width_array", "[1,2,3,4,5]"}}),
-         {{"waterwarkobjtop", "255"}},
+         {{"waterwarkobjtop", block()}},
          none},
     };
     for (const auto& each : cases) {

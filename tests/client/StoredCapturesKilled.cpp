@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
 
 namespace {
@@ -138,11 +139,20 @@ private:
 };
 
 TEST_F(KilledProcesses, LoseNoStoredCapture) {
-    int64_t next = 1;
+    int64_t next = 2;
     size_t total = 0;
+    // A slow machine needs more time for a capture, and lets its processes live longer.
+    const auto begin = std::chrono::steady_clock::now();
+    ASSERT_TRUE(runProcess({}, [&] {
+        open();
+        storeMarked(1);
+        note(STORED, 1);
+    }));
+    const auto once = std::chrono::steady_clock::now() - begin;
+    const int life = 100 + static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(once).count());
     for (const int seed : seeds(20)) {
         Chance chance(seed);
-        runProcess(chance.upTo(100), [&] {
+        runProcess(chance.upTo(life), [&] {
             checkStore(stored);
             open();
             note(READY, 0);

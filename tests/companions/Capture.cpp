@@ -17,6 +17,12 @@ namespace {
 
 using namespace scene;
 
+constexpr int kQuickPicture = 1;  // message
+
+Samples blurredScene(float x, float y) {
+    return {kDark + (kBright - kDark) * (0.5f + 0.5f * std::tanh((x - edgeAt(y)) / 6)), {128, 128}};
+}
+
 class Capture : public CaptureManagerTest {
 protected:
     using Jpeg = std::vector<uint8_t>;
@@ -44,10 +50,18 @@ protected:
 
     // The client takes the picture out of its buffer, which is the library's.
     static void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
+        if (type == kQuickPicture) {
+            const auto image = VYNParamsHolder::get<int64_t>(results.at(0).params, "ref_buffer", 0);
+            if (image != 0) quickEdge().set_value(edgeOf(Pixels(reinterpret_cast<AHardwareBuffer*>(image))));
+        }
         if (type != kResult) return;
         const PlaneLock jpeg(results.at(0).image.imageBuffer, kLockRead);
         const uint8_t* const bytes = jpeg.planes.planes[0].data;
         result().set_value({bytes, bytes + results[0].codecSize});
+    }
+    static std::promise<Edge>& quickEdge() {
+        static std::promise<Edge> edge;
+        return edge;
     }
     static std::promise<Jpeg>& result() {
         static std::promise<Jpeg> picture;
@@ -59,6 +73,7 @@ protected:
         static void* const library = dlopen(COMPANIONS_DIR "/libquillalgos.so", RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
         standin::property("ro.hardware", "qcom");
         manager.reset();
+        quickEdge() = {};
         manager = std::make_unique<VYNCaptureManager>(nullptr, onResult, nullptr, library, true);
         const KV params = capture(1, with({{"capture_mode", mode},
                                            {"capture_algo_list", algo},
@@ -102,18 +117,51 @@ TEST_F(Capture, BurstsArriveMerged) {
 TEST_F(Capture, RawBurstsAreMergedAroundTheirSharpestFrame) {
     const standin::Phone phone;
     phone.library("/odm/lib64/libarcsoft_turbo_hdr_grf.so", COMPANIONS_DIR "/libarcsoft_turbo_hdr_grf.so");
-    const Scene blurred = [](float x, float y) {
-        return Samples{kDark + (kBright - kDark) * (0.5f + 0.5f * std::tanh((x - edgeAt(y)) / 6)), {128, 128}};
-    };
-    std::vector<Frame> burst(4, {blurred, 0, 0, true});
+    phone.library("/odm/lib64/libquillhybridraw.so", COMPANIONS_DIR "/libquillhybridraw.so");
+    configure(phone, R"("com.kelmar.vyn.hybridraw.support.version": {"type": "int", "value": [3]})");
+    std::vector<Frame> burst(4, {blurredScene, 0, 0, true});
     burst[2].scene = stillScene;
-    for (const char* mode : {"common", "professional"}) {
-        SCOPED_TRACE(mode);
-        const Jpeg jpeg = take(mode, "vyn_algo_turbo_hdr", burst, {{"capture_feature_type", "9"}});
+    const struct {
+        const char *mode, *algo, *featureType;
+    } captures[] = {{"common", "vyn_algo_turbo_hdr", "9"},
+                    {"professional", "vyn_algo_turbo_hdr", "9"},
+                    {"common", "vyn_algo_hybridraw", "52"},
+                    {"professional", "vyn_algo_hybridraw", "52"}};
+    for (const auto& [mode, algo, featureType] : captures) {
+        SCOPED_TRACE(testing::Message() << mode << " " << algo);
+        const Jpeg jpeg = take(mode, algo, burst, {{"capture_feature_type", featureType}});
         const BufferRef picture = decodeJpeg(jpeg.data(), jpeg.size());
         ASSERT_TRUE(picture);
         const Edge edge = edgeOf(Pixels(picture.get()));
         EXPECT_NEAR(edge.place, -kPoses[2].x, 1) << "where the third frame has it";
+        EXPECT_LT(edge.width, 6);
+    }
+}
+
+// The user sees the sharp frame while the others are merged.
+TEST_F(Capture, QuickPicturesOfRawBurstsShowTheSharpestFrame) {
+    const standin::Phone phone;
+    for (const char* library : {"libquillyuv.so", "libquillclarity.so", "libquillhybridraw.so"})
+        phone.library((std::string("/odm/lib64/") + library).c_str(),
+                      (std::string(COMPANIONS_DIR "/") + library).c_str());
+    std::vector<Frame> burst(4, {blurredScene, 0, 0, true});
+    burst[2].scene = stillScene;
+    for (const char* version : {"1", "3"}) {
+        SCOPED_TRACE(version);
+        configure(phone, std::string(R"("com.kelmar.vyn.hybridraw.support.version": {"type": "int", "value": [)") +
+                             version + "]}");
+        const Jpeg jpeg = take("common", "vyn_algo_hybridraw,vyn_algo_raw2yuv", burst,
+                               {{"capture_feature_type", "52"},
+                                {"quick_jpeg", "true"},
+                                {"quick_jpeg_version", "2"},
+                                {"preview_width", std::to_string(kWidth)},
+                                {"preview_height", std::to_string(kHeight)}});
+        EXPECT_FALSE(jpeg.empty());
+        auto quick = quickEdge().get_future();
+        ASSERT_EQ(quick.wait_for(std::chrono::seconds(60)), std::future_status::ready);
+        const Edge edge = quick.get();
+        EXPECT_NEAR(edge.place, -kPoses[2].x, 4) << "but for a hundredth that is cut off each side";
+        EXPECT_GT(edge.width, 0);
         EXPECT_LT(edge.width, 6);
     }
 }

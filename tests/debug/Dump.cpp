@@ -4,6 +4,7 @@
 #include "base/VYNProperties.h"
 #include "standin.h"
 
+#include <pictral/AlgoPreviewProcessData.h>
 #include <pictral/PictralData.h>
 #include <pictral/VYNDump.h>
 #include <pictral/VYNParamsHolder.h>
@@ -256,6 +257,34 @@ TEST_F(AlgorithmDump, IsMadeOfThoseThatAreSelected) {
     EXPECT_EQ(1u, dumped(ALGO_TYPE_MFLL, "after", 0).size());
     VYN_BUFFER_RELEASE(std::exchange(record.vynInputBuff[1].imageBuffer, nullptr));
     EXPECT_EQ(1u, dumped(ALGO_TYPE_MFLL, "before", 0).size()) << "up to the one that is missing";
+}
+
+TEST_F(AlgorithmDump, ShowsPreviewNodesToo) {
+    constexpr int kInputs = 3, kOutput = 4;
+    AlgoPreviewProcessData frame;
+    frame.frameIndex = 5;
+    frame.inputImages.resize(2);
+    frame.outputImages.resize(1);
+    for (image_info_t* image : {&frame.inputImages[0], &frame.inputImages[1], &frame.outputImages[0]})
+        image->imageBuffer = record.vynInputBuff[0].imageBuffer;
+    const auto dumped = [&](const char* node, int kind, bool force = false) {
+        const std::filesystem::path folder = phone.path((kRoot + "previewdump").c_str());
+        std::filesystem::remove_all(folder);
+        std::filesystem::create_directory(folder);
+        VYNDump::dumpPreviewFrame(&frame, node, kind, force, 0);
+        std::vector<std::string> names;
+        for (const std::string& name : files("previewdump")) names.push_back(name.substr(17));
+        return names;
+    };
+    EXPECT_EQ(0u, dumped("preview_sat", kOutput).size());
+    EXPECT_EQ(1u, dumped("preview_sat", kOutput, true).size());
+    standin::property("persist.camera.vyn.previewalgo.dumpmask", "allvideo");
+    EXPECT_EQ(0u, dumped("preview_sat", kInputs).size());
+    EXPECT_THAT(dumped("video_antibanding", kInputs),
+                testing::UnorderedElementsAre("_64x64_idx_5_video_antibanding_input_0_0.yuv",
+                                              "_64x64_idx_5_video_antibanding_input_1_0.yuv"));
+    standin::property("persist.camera.vyn.previewalgo.dumpmask", "preview_sat,preview_rectify");
+    EXPECT_THAT(dumped("preview_sat", kOutput), testing::ElementsAre("_64x64_idx_5_preview_sat_output_0.yuv"));
 }
 
 TEST_F(Dump, AnAlgorithmsErrorIsWrittenWithItsImages) {

@@ -1,6 +1,10 @@
 // DNG files as other programs read them.
 
+#include "dng/DNGCreator.h"
 #include "dng/DngTest.h"
+
+#include <fstream>
+#include <numeric>
 
 namespace {
 
@@ -197,6 +201,30 @@ TEST_F(DngTest, TheShotIsDescribed) {
     set(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST, int32_t{0});
     ASSERT_EQ(0, write());
     EXPECT_EQ("0", tags()["IFD0:BaselineExposure"]);
+}
+
+// In memory, and with a preview that is no JPEG.
+TEST_F(DngTest, CallersMayGiveADescriptionAndAPreviewOfTheirOwn) {
+    makeRaw();
+    DNGCreator creator;
+    creator.overrideMeta(kWidth, kHeight, data);
+    creator.fillExifData(data);
+    creator.setDescription("a wall");
+    Bytes preview(20 * 10 * 3);
+    std::iota(preview.begin(), preview.end(), 0);
+    EXPECT_NE(0, creator.setThumbnail(preview.data(), 0, 20, 10, android::THUMBNAIL_RGB));
+    ASSERT_EQ(0, creator.setThumbnail(preview.data(), preview.size(), 20, 10, android::THUMBNAIL_RGB));
+    Bytes dng(2 * pixels.size());
+    const size_t size = creator.writeImage(dng.data(), dng.size(), *data.rawImage);
+    ASSERT_GT(size, pixels.size());
+    EXPECT_EQ(0u, creator.writeImage(dng.data(), size - 1, *data.rawImage)) << "no room";
+    EXPECT_EQ(size, creator.writeImage(dng.data(), size, *data.rawImage));
+    std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(dng.data()), std::streamsize(size));
+    auto found = tags();
+    EXPECT_EQ("a wall", found["IFD0:ImageDescription"]);
+    EXPECT_EQ("2", found["SubIFD:PhotometricInterpretation"]);
+    const auto at = dng.begin() + std::stoi(found["SubIFD:StripOffsets"]);
+    EXPECT_EQ(preview, Bytes(at, at + std::stoi(found["SubIFD:StripByteCounts"])));
 }
 
 TEST_F(DngTest, SensitivitiesAreStandardOnes) {

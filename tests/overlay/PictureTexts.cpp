@@ -131,6 +131,9 @@ TEST_F(CaptureTexts, ChartWhatRanOnWhichThread) {
     EXPECT_FALSE(CaptureTimes::has(77));
     CaptureTimes::append(77, {"late", 100, 1, 1, 2});
     EXPECT_FALSE(CaptureTimes::has(77)) << "drawn already";
+    CaptureTimes::forgetAll();
+    CaptureTimes::append(77, {"frame0", 100, 1, 1, 2});
+    EXPECT_TRUE(CaptureTimes::has(77)) << "a new manager's capture";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Hybrid-raw bursts: what the libraries that choose the base frame are told of each frame.
+// Hybrid-raw bursts: one of two libraries chooses the base frame, and gets to know how each frame was taken.
 
 #include "reference/SelectorTest.h"
 #include "reference/select/HybridRawSelection.h"
@@ -7,6 +7,9 @@
 #include <pictral/PlatformFaceROIInfo.h>
 
 #include <algorithm>
+#include <array>
+#include <filesystem>
+#include <iterator>
 #include <tuple>
 
 namespace {
@@ -14,12 +17,13 @@ namespace {
 using testing::ElementsAre;
 using Selection = VYNRefFrameSelector::HybridRawSelection;
 
-constexpr uint32_t kRaw16 = 32;
+constexpr uint32_t kRaw16 = 32, kRaw10 = 37;
 constexpr int kFullSizeMosaic = 6;
 
 class HybridRaw : public SelectorTest {
 protected:
     HybridRaw() {
+        standin::property("ro.hardware", "qcom");
         const size_t size = calculate_camera_metadata_size(4, 64);
         fixed.reset(place_camera_metadata(VYN_MALLOC(size), size, 4, 64));
         newCapture(52);
@@ -40,6 +44,23 @@ protected:
     static std::string entry(const char* key, int value) {
         return "\"" + std::string(key) + "\": {\"type\": \"int\", \"value\": [" + std::to_string(value) + "]}";
     }
+    void addRaw(int count, int sharp, uint32_t format = kRaw16) {
+        for (int i = 0; i < count; ++i) add(picture(i == sharp, format));
+    }
+    void setEvs(const std::vector<int32_t>& evs) {
+        burst->pParamsHolder->setArray("input_ev_list:", evs.data(), static_cast<int>(evs.size()));
+    }
+    // The newer library is asked when the configuration says so.
+    void configure(bool isNewer, const std::string& entries = "") {
+        SelectorTest::configure(entry("com.kelmar.vyn.hybridraw.support.version", isNewer ? 3 : 1) + entries);
+        phone.library("/odm/lib64/libquillhybridraw.so", COMPANIONS_DIR "/libquillhybridraw.so");
+    }
+    int choose(rect_info_t* crop = nullptr) {
+        releaseReferences();
+        VYNRefFrameSelector selector;
+        EXPECT_EQ(selector.doInit(), 0);
+        return selector.getReference(burst.get(), references, logic, physic, crop);
+    }
     Selection selection() { return {selector(), *burst, out, nullptr}; }
     static VYNRefFrameSelector& selector() {
         static VYNRefFrameSelector selector;
@@ -51,6 +72,278 @@ protected:
     VYNRefFrameSelector::References out{references, logic, physic};
     const int32_t noEvs[kMaxInputFrames]{};
 };
+
+// ---- the choice
+
+TEST_F(HybridRaw, OneSharpFrameInABlurredBurstBecomesTheBase) {
+    for (const bool isNewer : {false, true}) {
+        configure(isNewer);
+        for (const uint32_t format : {kRaw16, kRaw10}) {
+            SCOPED_TRACE(testing::Message() << isNewer << " " << format);
+            newCapture(52, 0);
+            set("quick_jpeg_version", 2);
+            addRaw(5, 3, format);
+            EXPECT_EQ(choose(), 3);
+            EXPECT_EQ(burst->metaIndex, 3);
+            EXPECT_EQ(burst->param("ref_frame_index"), "3");
+            EXPECT_EQ(burst->param("depth_base_frame_index"), "3");
+            EXPECT_GT(scores()[3], scores()[2]);
+            ASSERT_EQ(references.size(), 1u);
+            EXPECT_EQ(references[0].imageBuffer, burst->vynInputBuff[3].imageBuffer);
+        }
+    }
+}
+
+// Its frames stand before the others' or among them, and the libraries count them alone.
+TEST_F(HybridRaw, OnlyTheMasterCamerasFramesCount) {
+    for (const bool isNewer : {false, true}) {
+        configure(isNewer);
+        for (const int first : {0, 1}) {
+            newCapture(52, 0);
+            for (int i = 0; i < 6; ++i) add(picture(i == 2 + first, kRaw16), (i + first) % 2);
+            add(picture(true, kRaw16, 640, 480), 1);
+            EXPECT_EQ(choose(), 2 + first);
+            EXPECT_EQ(burst->param("ref_frame_index"), std::to_string(2 + first));
+        }
+    }
+}
+
+TEST_F(HybridRaw, DarkerFramesAreNoBase) {
+    for (const bool isNewer : {false, true}) {
+        configure(isNewer);
+        newCapture(52, 0);
+        addRaw(3, 2);
+        for (int i = 0; i < 3; ++i) metadataOf(i);
+        setEvs({0, 0, -12});
+        EXPECT_NE(choose(), 2);
+        // A pair has one number; what stands alone was taken darker.
+        newCapture(61, 0);
+        addRaw(5, 4);
+        for (int i = 0; i < 5; ++i) {
+            metadataOf(i);
+            burst->vynInputBuff[i].frameId = i / 2;
+        }
+        setEvs({0, 0, -12});
+        set("captureStreamNumber", 2);
+        EXPECT_NE(choose(), 4);
+        if (isNewer) EXPECT_EQ(burst->param("hr_ev_list").substr(0, 19), "[0, 0, 0, 0, -12, 0");
+    }
+}
+
+TEST_F(HybridRaw, AnOlderLibraryComparesTheInnerFrames) {
+    phone.library("/odm/lib64/libquillclarity.so", COMPANIONS_DIR "/libquillclarity_older.so");
+    for (const auto& [count, sharp, base] : {std::tuple(5, 3, 3), {5, 2, 2}, {2, 0, 1}}) {
+        newCapture(52, 0);
+        addRaw(count, sharp);
+        EXPECT_EQ(choose(), base);
+        EXPECT_EQ(scores()[0], 0);
+    }
+}
+
+TEST_F(HybridRaw, ASingleExposureLeavesNothingToChoose) {
+    for (const bool isNewer : {false, true}) {
+        configure(isNewer);
+        newCapture(51, 0);
+        set("decision_bracket_mode", 33);
+        addRaw(3, 2);
+        EXPECT_EQ(choose(), 0);
+        EXPECT_EQ(burst->param("ref_frame_index"), "0");
+    }
+}
+
+TEST_F(HybridRaw, WithoutFramesOrLibrariesThereIsNoNewChoice) {
+    std::filesystem::remove(phone.path("/odm/lib64/libquillclarity.so"));
+    newCapture(52, 0);
+    EXPECT_EQ(choose(), -1);
+    addRaw(3, 2);
+    EXPECT_EQ(choose(), 1) << "the camera's choice stands";
+    EXPECT_FALSE(burst->pParamsHolder->contains("ref_frame_index"));
+}
+
+// A library may answer with frames that there are not.
+TEST_F(HybridRaw, AnswersAreTakenWithCare) {
+    newCapture(52, 0);
+    set("need_call_add_frame", false);
+    set("capture_mem_size", 10'000'000);
+    SelectorTest::configure(entry("com.kelmar.vyn.hybridraw.release.useless.buffer", 1));
+    addRaw(4, 2);
+    Selection selection = this->selection();
+    for (int i = 0; i < 4; ++i) selection.lock(i, true);
+    HrPickOutput found{};
+    found.baseIndex = 9;
+    found.uselessCount = 5;
+    const int32_t useless[] = {0, 30, -1, 3, 1};
+    std::copy(std::begin(useless), std::end(useless), found.useless);
+    std::fill_n(found.sharpness, 4, 5.f);
+    EXPECT_EQ(selection.takeChoice(found), 0);
+    EXPECT_EQ(burst->param("ref_frame_index"), "9");
+    selection.settle(0, 1, found);
+    for (const int kept : {0, 1, 2}) EXPECT_NE(burst->vynInputBuff[kept].imageBuffer, nullptr) << kept;
+    EXPECT_EQ(burst->vynInputBuff[3].imageBuffer, nullptr);
+    EXPECT_THAT(scores(), ElementsAre(5, 5, 5, 0));
+    EXPECT_LT(burst->param("capture_mem_size", 0), 10'000'000);
+}
+
+TEST_F(HybridRaw, FramesThatNobodyNeedsAreReleased) {
+    for (const bool isStillRead : {false, true}) {
+        configure(true, ", " + entry("com.kelmar.vyn.hybridraw.release.useless.buffer", 1));
+        newCapture(52, 0);
+        set("need_call_add_frame", isStillRead);
+        addRaw(4, 2);
+        EXPECT_EQ(choose(), 2);
+        EXPECT_NE(burst->vynInputBuff[2].imageBuffer, nullptr);
+        for (const int i : {0, 1, 3}) EXPECT_EQ(burst->vynInputBuff[i].imageBuffer != nullptr, isStillRead);
+    }
+}
+
+// The camera tells some tuning with the last frame only.
+TEST_F(HybridRaw, TheBaseFrameGetsTheTuningOfTheLastOne) {
+    constexpr char kGain[] = "com.kelmar.local.gain.to.lsc", kDebug[] = "com.kelmar.localAWB.debug";
+    for (const int own : {1, 2}) {
+        newCapture(52, 3);
+        tag(0, kGain, std::vector<int32_t>{own});
+        tag(2, kGain, std::vector<int32_t>{7});
+        tag(2, kDebug, std::vector<int32_t>{8});
+        selection().lastFrameMetaCopyToBaseFrame(0);
+        EXPECT_EQ(VYNMetadata::getValue(burst->logicMetadata[0], tags, kGain, 0), own == 2 ? 2 : 7);
+        EXPECT_EQ(VYNMetadata::getValue(burst->logicMetadata[0], tags, kDebug, 0), own == 2 ? 0 : 8);
+    }
+}
+
+// ---- the quick picture
+
+TEST_F(HybridRaw, MosaicsOfFoursAreShownBinned) {
+    for (const int featureType : {56, 60, 64, 72, 78}) {
+        SCOPED_TRACE(featureType);
+        newCapture(featureType, 0);
+        set("quick_jpeg_version", 2);
+        addRaw(3, 1);
+        EXPECT_EQ(choose(), 1);
+        ASSERT_EQ(references.size(), 1u);
+        VynBufferDesc desc;
+        camVynBufferDesc(references[0].imageBuffer, &desc);
+        EXPECT_EQ(std::pair(desc.width, desc.height), std::pair(160u, 120u));
+        EXPECT_EQ(burst->param("raw_remosaic_done"), "1");
+        // Who wants no quick picture gets a capture whose frames are what they were.
+        VYNRefFrameSelector().getReference(burst.get());
+        EXPECT_FALSE(burst->pParamsHolder->contains("raw_remosaic_done"));
+    }
+}
+
+// The sensor has 640 pixels in a row, the image 320.
+TEST_F(HybridRaw, TheCropIsToldInThePixelsOfTheSensor) {
+    const struct {
+        int featureType, base;
+        std::tuple<int, int, int, int> crop;
+    } cases[] = {{52, 1, {20, 40, 202, 100}},  // begins at a multiple of 4
+                 {56, 1, {20, 40, 202, 100}}, {72, 1, {20, 40, 202, 100}},
+                 {60, 1, {11, 20, 101, 50}},  {52, 2, {0, 0, 0, 0}},  // nothing to crop
+                 {52, 3, {0, 0, 640, 480}}};
+    for (const auto& one : cases) {
+        newCapture(one.featureType, 0);
+        addRaw(4, 1);
+        Selection selection = this->selection();
+        selection.selector.sensorActiveArrayWidth = 640;
+        selection.slots = {1, 2};
+        selection.rects = {{11, 20, 101, 50}, {}};
+        const RECT crop = selection.quickCropOf(one.base);
+        EXPECT_EQ(std::tuple(crop.left, crop.top, crop.width, crop.height), one.crop) << one.featureType;
+    }
+}
+
+TEST_F(HybridRaw, TheQuickPictureShowsWhatTheUserSaw) {
+    std::array<int32_t, 103> words{};  // of the main camera, whose sensor has twice the image's size
+    words[46] = 640;
+    words[47] = 480;
+    const int32_t middle[] = {160, 120, 320, 240};
+    std::copy(std::begin(middle), std::end(middle), &words[99]);
+    for (const bool isNewer : {false, true}) {
+        configure(isNewer);
+        newCapture(52, 0);
+        set("quick_jpeg_version", 2);
+        burst->staticMetadata = fixed.get();
+        addRaw(3, 1);
+        for (int i = 0; i < 3; ++i) tagRecord(i, "com.kelmar.InputMetadataOpticalZoomVYN", words);
+        rect_info_t crop;
+        EXPECT_EQ(choose(&crop), 1);
+        EXPECT_EQ(std::tuple(crop.left, crop.top, crop.right, crop.bottom), std::tuple(160, 120, 480, 360)) << isNewer;
+    }
+}
+
+// The library tells how much of each edge not all frames show.
+TEST_F(HybridRaw, ThePictureEndsWhereTheFramesOverlap) {
+    const struct {
+        VYNCapMode mode;
+        std::vector<uint32_t> offset;
+        RECT shown;
+        std::string crop;
+    } cases[] = {{CAP_MODE_PORTRAIT, {10, 5, 12, 5}, {0, 0, 4000, 3000}, "[0, 0, 4000, 3000]"},  // as good as nothing
+                 {CAP_MODE_FRONT_COMMON, {100, 80, 60, 40}, {0, 0, 4000, 3000}, "[108, 80, 3894, 2920]"},
+                 {CAP_MODE_COMMON, {40, 30, 40, 30}, {1000, 748, 2000, 1500}, "[1000, 748, 3000, 2248]"},
+                 {CAP_MODE_COMMON, {5000, 0, 5000, 0}, {0, 0, 4000, 3000}, ""}};  // nothing is left
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.crop);
+        newCapture(52, 0);
+        burst->capMode = one.mode;
+        set("is_get_crop_from_hr_ref_lib", 1);
+        HrPickOutput found{};
+        std::copy(one.offset.begin(), one.offset.end(), found.cropOffset);
+        RECT shown = one.shown;
+        selection().takeCrop(found, shown, {4000, 3000}, {4000, 3000});
+        EXPECT_EQ(burst->param("ref_frame_crop_info"), one.crop);
+        EXPECT_EQ(burst->param("is_ref_frame_align_failed"), "0");
+    }
+}
+
+TEST_F(HybridRaw, ScenesOfMuchContrastGetADarkerFrame) {
+    SelectorTest::configure(R"("com.kelmar.vyn.quick.bitmap.chdr.support": {"type": "int", "value": [1]})");
+    const KV burstOnly{{"burst_capture_type", "2"}},
+        withFlicker{{"burst_capture_type", "2"}, {"burst_capture_is_flicker", "1"}};
+    const struct {
+        int featureType, base, bracketMode;
+        VYNCapMode mode;
+        float faceRatio;
+        KV params;
+        int darker;
+    } cases[] = {{61, 2, 0, CAP_MODE_COMMON, 0, {}, 3},  // the other one of the pair
+                 {61, 3, 0, CAP_MODE_COMMON, 0, {}, -1},         {61, 2, 0, CAP_MODE_COMMON, 0, burstOnly, -1},
+                 {61, 2, 0, CAP_MODE_COMMON, 0, withFlicker, 3}, {60, 0, 0, CAP_MODE_COMMON, 0, {}, 4},
+                 {52, 0, 0, CAP_MODE_COMMON, 0, {}, -1},         {52, 0, 28, CAP_MODE_COMMON, 0, {}, 1},
+                 {52, 1, 28, CAP_MODE_COMMON, 0, {}, -1},        {52, 0, 0, CAP_MODE_FRONT_COMMON, 0, {}, 1},
+                 {52, 0, 0, CAP_MODE_FRONT_COMMON, 0.2f, {}, 3}};  // a face against the light
+    for (const auto& one : cases) {
+        SCOPED_TRACE(testing::Message() << one.featureType << " " << one.base << " " << one.bracketMode);
+        newCapture(one.featureType, 5);
+        burst->capMode = one.mode;
+        set("decision_bracket_mode", one.bracketMode);
+        for (const auto& [key, value] : one.params) set(key.c_str(), value);
+        for (int i = 0; i < 5; ++i) {
+            burst->vynInputBuff[i].frameId = i;
+            tag(i, "com.qti.stats_control.hdr_detected", std::vector<int32_t>{1});
+            tag(i, "com.kelmar.aec.faceLumaRatio", std::vector<float>{one.faceRatio});
+            tag(i, "com.kelmar.rawhdr.isp.luxindex", std::vector<float>{100});
+        }
+        Selection selection = this->selection();
+        selection.slots = {0, 1, 2, 3, 4};
+        selection.evs[1] = selection.evs[3] = -6;
+        EXPECT_EQ(selection.hybridRawNeedChdrDecision(one.base), one.darker);
+    }
+}
+
+TEST_F(HybridRaw, TheDarkerFrameGoesWithTheBase) {
+    configure(true, R"(, "com.kelmar.vyn.quick.bitmap.chdr.support": {"type": "int", "value": [1]})");
+    newCapture(60, 0);
+    set("quick_jpeg_version", 2);
+    addRaw(4, 1);
+    EXPECT_EQ(choose(), 1);
+    ASSERT_EQ(references.size(), 2u);
+    EXPECT_EQ(references[1].timestamp, burst->vynInputBuff[3].timestamp);
+    const PlaneLock base(references[0].imageBuffer, kLockRead), darker(references[1].imageBuffer, kLockRead);
+    EXPECT_EQ(std::pair(darker.planes.width, darker.planes.height), std::pair(256u, 128u)) << "as the chip wants it";
+    EXPECT_EQ(burst->param("quick_jpeg_need_chdr"), "1");
+}
+
+// ---- what the libraries are told
 
 TEST_F(HybridRaw, MosaicsHaveTheLibrarysNumbers) {
     constexpr int kNone = -1;

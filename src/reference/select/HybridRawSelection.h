@@ -4,9 +4,14 @@
 #include "reference/select/VYNRefFrameSelector.h"
 
 #include <pictral/HalInputMultiObjects.h>
+#include <pictral/VYNMemTrace.h>
 #include <pictral/companion/quillhybridraw.h>
 
+#include <cstring>
+#include <deque>
+#include <functional>
 #include <initializer_list>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -27,9 +32,19 @@ struct VYNRefFrameSelector::HybridRawSelection {
     bool isProfMode = false;          // a mode with brackets of its own
     PictureSize defaultAspectSize{};  // that a sensor has for its quad crop; 0 x 0: none
 
+    int32_t evList[kMaxInputFrames]{};  // by slot, as the application decided
+    int masterNum = 0;
+    uint64_t releasedBytes = 0;
+    bool tellsTuningOfLastFrame = false;  // the last frame has tags that the base frame needs
+
+    // The evaluated frames in their order, in which the libraries count them. They stay locked until one is chosen.
+    std::vector<int> slots{};
+    std::deque<PlaneLock> locks{};
+
     // What a search finds.
-    std::vector<RECT> rects{};       // one for each evaluated frame, in their order
-    int32_t evs[kMaxInputFrames]{};  // by slot, as the library got them
+    std::vector<RECT> rects{};           // one for each evaluated frame, in their order
+    float sharpness[kMaxInputFrames]{};  // by slot
+    int32_t evs[kMaxInputFrames]{};      // by slot, as the library got them
     float bestSharpness = 0;
 
     int choose();
@@ -42,7 +57,7 @@ struct VYNRefFrameSelector::HybridRawSelection {
     static int prepareImage(const VynBufferPlanes* planes, HrImageRef* image);
     static int hybridrawGetHardwareBufferInfo(void* hardwareBuffer, HrBufferInfo& info);
     void lastFrameMetaCopyToBaseFrame(int baseIndex);
-    int hybridrawReleaseUselessBuffer(uint64_t& releasedBytes, HrPickOutput& found, int baseIndex);
+    void hybridrawReleaseUselessBuffer(int base, int depthFrame, const HrPickOutput& found);
 
     // ---- what the libraries are told of a frame; 0, or -1 without a record
     void prepareHrInputParams(int& bitDepth, float& zoom);
@@ -94,7 +109,42 @@ struct VYNRefFrameSelector::HybridRawSelection {
     BufferRef hybridRawReferenceR2Y(int index);
     int hybridRawNeedChdrDecision(int baseIndex);  // the slot of the darker frame, or -1
 
-private:
+    // ---- steps
+
+    template <class T>
+    using Record = std::unique_ptr<T, NativeFree>;
+    template <class T>
+    static Record<T> makeRecord() {  // of zeros
+        void* const block = VYN_MALLOC(sizeof(T));
+        return Record<T>(block ? static_cast<T*>(memset(block, 0, sizeof(T))) : nullptr);
+    }
+
+    void prepareBurst(std::initializer_list<int> pairedTypes);
+    bool isRematchWanted() const;
+    bool isSingleExposure() const;
+    bool isMaster(int slot) const;
+    int32_t aiScene() const;
+    const VynBufferPlanes* lock(int slot, bool isOneGeometry);  // null for a frame that takes no part
+    ClarityFrames framesLikeFirst(std::vector<void*>& planes) const;
+    int slotOf(int position) const;  // among the evaluated frames; -1: no such frame
+
+    // The slot of the base frame, or -1. The library is not asked when there is nothing to choose.
+    int ask(const std::function<int(HrPickOutput&)>& pick, HrPickOutput& found);
+    // The library's answer: publishes it, puts slots in the place of its useless frames, and gives the base frame.
+    int takeChoice(HrPickOutput& found);
+    int depthFrameOf(int base) const;
+    // Ends a search: unlocks the frames, and gives back those that nobody needs.
+    void settle(int base, int depthFrame, const HrPickOutput& found);
+
+    PictureSize outputSize();
+    void prepareEvs();
+    void takeCrop(const HrPickOutput& found, RECT& shown, const PictureSize& output, const PictureSize& image);
+    void publishFindings(const HrPickOutput& found);
+
+    void makeQuickResult(int base);
+    bool isShownBinned() const;
+    RECT quickCropOf(int base) const;
+
     bool canDescribe(int index) const;
     std::string sensorNameOf(int index) const;
     FrameTags tagsOf(int index) const;

@@ -86,7 +86,7 @@ public:
     static AHardwareBuffer* pickBuffer(PictralData* unused1, int64_t timestamp, int32_t unused2);  // now the caller's
     static void clearBuffer(PictralData* data);  // those not newer than the record's; all of them for null
 
-    uint32_t sensorActiveArrayWidth = 8192;         // of the master camera, as a frame's metadata told it last
+    uint32_t sensorActiveArrayWidth = 8192;         // of the master camera of the frame whose crop was asked for last
     static std::atomic<int32_t> sPreviewCacheDump;  // not 0: each cached frame is written to a file
 
     // Where a selection puts what the quick result is made of.

@@ -154,6 +154,7 @@ int VYNRefFrameSelector::getReference(PictralData* data) {
     }
     for (const auto* list : {&logicMetadata, &physicMetadata})
         for (void* metadata : *list) VYN_FREE(metadata);
+    data->pParamsHolder->remove("raw_remosaic_done");  // only the quick result's image was binned
     return index;
 }
 
@@ -217,13 +218,16 @@ int VYNRefFrameSelector::select(PictralData* data, References& out, rect_info_t*
         case FEATURE_TYPE_HR10XQBC:
         case FEATURE_TYPE_HR2EXPRE:
         case FEATURE_TYPE_HRIZM2D_QBC:
-        // others with a way of their own
+            return getHybridRawReference(data, out, crop);
         case FEATURE_TYPE_Y_SR:
+            return getYuvsrReference(data, out, crop);
         case FEATURE_TYPE_SUPERRAW:
+            return getSuperRawReference(data, out);
         case FEATURE_TYPE_SP:
+            return getSuperPhotoReference(data, out);
         case FEATURE_TYPE_EDOF2D:
         case FEATURE_TYPE_EDOFBIN:
-            return data->metaIndex;
+            return getEdofReference(data, out);
         default:
             return selectBySharpness(data, featureType, out);
     }

@@ -1,0 +1,148 @@
+// Single images of an application, without a capture.
+
+#include "ApplicationTest.h"
+
+#include <pictral/PictralData.h>
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+namespace {
+
+class ApplicationBitmaps : public Application {
+protected:
+    ApplicationBitmaps() {
+        testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_BOKEH, {.run = brighten});
+        handle = ipu(IPU_CMD_CREATE, "create")["create_unitptr_LONG_BASIC_"].at(0);
+    }
+    ~ApplicationBitmaps() override {
+        testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_BOKEH, {});
+        EXPECT_EQ(result(ipu(IPU_CMD_DESTROY, "destroy"), "destroy"), "0");
+        EXPECT_EQ(result(ipu(IPU_CMD_DESTROY, "destroy"), "destroy"), "0");  // it is gone
+    }
+
+    // The output is the input, 50 brighter.
+    static int brighten(PictralData* record) {
+        const auto image = [record](const char* key) {
+            return reinterpret_cast<AHardwareBuffer*>(record->pParamsHolder->get<int64_t>(key, 0));
+        };
+        const PlaneLock from(image("input_image_data"), kLockRead), to(image("output_image_addr"), kLockReadWrite);
+        if (!from || !to || from.planes.size != to.planes.size) return -5;
+        memcpy(to.planes.planes[0].data, from.planes.planes[0].data, from.planes.size);
+        const VynBufferPlane& luma = to.planes.planes[0];
+        for (uint32_t y = 0; y < to.planes.height; ++y)
+            for (uint32_t x = 0; x < to.planes.width; ++x) luma.data[y * luma.rowStride + x] += 50;
+        return 0;
+    }
+
+    TransactMap ipu(int code, const char*, std::map<std::string, std::string> params = {}) {
+        TransactMap in{{"common_unitptr_LONG_BASIC_", {handle}}};
+        for (const auto& [key, value] : params) in[key] = {value};
+        return send(code, in);
+    }
+    static std::string result(TransactMap out, const std::string& command) {
+        return out[command + "_result_INT_BASIC_"].at(0);
+    }
+    std::string init(const std::string& key, int64_t object, int format) {
+        return result(ipu(IPU_CMD_ALGO_INIT, "", {{"origin_image_width", std::to_string(kWidth)},
+                                                  {"origin_image_height", std::to_string(kHeight)},
+                                                  {"origin_image_format", std::to_string(format)},
+                                                  {"capture_algo_list", "[vyn_algo_bokeh]"},
+                                                  {key, std::to_string(object)}}),
+                      "algoinit");
+    }
+    TransactMap process(std::map<std::string, std::string> params = {}) {
+        params.insert({"scaleSize", "1"});
+        return ipu(IPU_CMD_PROCESS_IMAGE, "", std::move(params));
+    }
+    int64_t grey(size_t bytes = kWidth * kHeight * 3 / 2) {
+        const std::vector<uint8_t> pixels(bytes, 128);
+        return app.addArray(pixels.data(), static_cast<int>(bytes), 1);
+    }
+
+    std::string handle = "0";
+    static constexpr char kArray[] = "ipu_init_origin_BYTE_BASIC_ARRAY_", kBitmap[] = "ipu_init_origin_BITMAP_OBJECT_";
+    static constexpr char kResult[] = "refBitmap_BITMAP_OBJECT_";
+};
+
+TEST_F(ApplicationBitmaps, ComeBackProcessed) {
+    ASSERT_EQ(init(kArray, grey(), 0), "0");
+    // Addresses are the library's business, whatever the application sends.
+    const std::map<std::string, std::string> foreign{
+        {"output_image_addr", "4096"}, {"output_image_update", "1"}, {"input_image_data", "4096"},
+        {"input_gainmap_data", "4096"}, {"bitmap_color_space", "77"}, {"dump_path", "/tmp/"}};
+    for (int i = 0; i < 2; ++i) {
+        TransactMap out = process(foreign);
+        ASSERT_EQ(result(out, "processImage"), "0");
+        FakeApplication::Bitmap& bitmap = app.bitmap(std::stoll(out[kResult].at(0)));
+        EXPECT_EQ(bitmap.width, kWidth);
+        EXPECT_EQ(bitmap.height, kHeight);
+        EXPECT_NEAR(*bitmap.pixel(kWidth - 1, kHeight - 1), 178, 3);
+    }
+    EXPECT_EQ(result(ipu(IPU_CMD_ALGO_UNINIT, "", foreign), "uninit"), "0");
+    EXPECT_EQ(result(process(), "processImage"), "-1");
+}
+
+TEST_F(ApplicationBitmaps, KeepTheirColourSpace) {
+    FakeApplication::Bitmap white(kWidth, kHeight);
+    std::fill(white.pixels.begin(), white.pixels.end(), 100);
+    white.colorSpace = 55;
+    const int64_t object = app.add(white);
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(init(kBitmap, object, 5), "0");  // the second ends the first
+    TransactMap out = process();
+    ASSERT_EQ(result(out, "processImage"), "0");
+    const FakeApplication::Bitmap& bitmap = app.bitmap(std::stoll(out[kResult].at(0)));
+    EXPECT_NE(bitmap.colorSpace, 0);
+    ipu(IPU_CMD_ALGO_UNINIT, "");
+    EXPECT_EQ(app.onLoan(), "");
+}
+
+TEST_F(ApplicationBitmaps, FailuresAreTold) {
+    const auto expectNothing = [](const char* what, TransactMap out) {
+        EXPECT_EQ(result(out, "processImage"), "-1") << what;
+        EXPECT_EQ(out.count(kResult), 0u) << what;
+    };
+    expectNothing("not initialised", process());
+    init(kArray, grey(kWidth * kHeight), 0);
+    expectNothing("too short", process());
+    init(kArray, 4096, 0);
+    expectNothing("no array", process());
+    init(kArray, grey(), 0);
+    testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_BOKEH, {.result = -7});
+    expectNothing("failed algorithm", process());
+    testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_BOKEH, {.run = brighten});
+    EXPECT_EQ(result(process(), "processImage"), "0");
+
+    const std::string own = std::exchange(handle, "4096");
+    expectNothing("unknown handle", process());
+    EXPECT_EQ(init(kArray, grey(), 0), "-1");
+    EXPECT_EQ(result(ipu(IPU_CMD_ALGO_UNINIT, ""), "uninit"), "-1");
+    EXPECT_EQ(result(ipu(IPU_CMD_DESTROY, ""), "destroy"), "0");
+    handle = own;
+}
+
+// With the algorithms of captures, in place.
+TEST_F(Application, HasABitmapProcessedInPlace) {
+    begin();
+    FakeApplication::Bitmap grey(kWidth, kHeight);
+    std::fill(grey.pixels.begin(), grey.pixels.end(), 100);
+    const int64_t object = app.add(grey);
+    const auto process = [&](int64_t metadata) {
+        send(APP_CMD_PROCESS_BITMAP, {{g_KeyProcBitmap_params, list({{"capture_algo_list", "[vyn_algo_mfll]"}})},
+                                      {g_KeyProcBitmap_bitmap, {std::to_string(object)}},
+                                      {g_KeyProcBitmap_logicMeta, {std::to_string(metadata)}}});
+        return *app.bitmap(object).pixel(0, 0);
+    };
+    testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_MFLL, {.run = [](PictralData* record) {
+        const PlaneLock lock(record->vynInputBuff[0].imageBuffer, kLockReadWrite);
+        memset(lock.planes.planes[0].data, 200, lock.planes.planes[0].rowStride);
+        return 0;
+    }});
+    EXPECT_EQ(process(0), 100);  // refused without metadata
+    EXPECT_NEAR(process(metadataObject), 200, 3);
+    EXPECT_EQ(app.onLoan(), "");
+    testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_MFLL, {});
+}
+
+}  // namespace
