@@ -9,6 +9,7 @@
 
 #include <pictral/PictralApi.h>
 #include <pictral/VYNMemTrace.h>
+#include <pictral/VYNMetadata.h>
 
 #include <chrono>
 #include <cmath>
@@ -31,6 +32,7 @@ constexpr char kUsage[] =
     "written to pictral-capture.jpg or to the given file, the last preview beside it.\n";
 
 constexpr int kWidth = 1440, kHeight = 1080, kSteps = 10, kFramesOfStep = 9;
+constexpr char kLuxTag[] = "com.kelmar.rawhdr.isp.luxindex";
 constexpr auto kFrameTime = std::chrono::microseconds(33'333);
 
 std::promise<void> g_ready;
@@ -60,6 +62,13 @@ struct Dusk {
     }
 };
 
+// The library brightens what it knows to be dark.
+void tellLight(camera_metadata* metadata, const KV& tags, float light) {
+    const VYNVendorTagMap number = {{kLuxTag, static_cast<uint32_t>(std::stoul(find(tags, kLuxTag)))}};
+    const float lux = 400 * light;
+    VYNMetadata::setMetadata(metadata, number, kLuxTag, &lux, 1);
+}
+
 VYNPipelineConfig pipelines() {
     VYNPipelineConfig config;
     config.mCameraNum = 1;
@@ -83,7 +92,7 @@ std::string inWords(const KV& advice) {
 }
 
 // What the library said with the last frame.
-KV show(Screen& screen) {
+KV show(Screen& screen, const KV& tags) {
     puts("The scene grows dark");
     const Picture scene = drawScene(2 * kWidth, 2 * kHeight);
     Shot shot = shotNow();
@@ -99,6 +108,7 @@ KV show(Screen& screen) {
         const auto drawn = Clock::now();
         image_info_t image =
             describe(expose(scene, {.light = light, .scale = 2, .noise = uint32_t(step) + 1}), shot, 1);
+        tellLight(image.logicMetadata, tags, light);
         drawing += Clock::now() - drawn;
         for (int i = 0; i < kFramesOfStep; ++i) {
             const auto sent = Clock::now();
@@ -153,7 +163,7 @@ int preview(const std::vector<std::string>& arguments) {
         if (camVynPreviewInit(nullptr, params, pipelines(), tags, camera, {}) == 0) {
             camVynInit(nullptr, params, tags, camera);  // from here on there is advice
             g_ready.get_future().wait();
-            advice = show(screen);
+            advice = show(screen, tags);
         }
         const bool isWritten = writeFile(shownPath, screen.photograph());
         camVynPreviewDestroy();

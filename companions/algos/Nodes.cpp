@@ -36,8 +36,13 @@ const VYNVendorTagMap& tagsOf(const AlgoPreviewProcessData* item) {
     return item->pVendorTAG ? *item->pVendorTAG : none;
 }
 
-float luxOf(const AlgoPreviewProcessData* item) {
-    return VYNMetadata::getValue(item->metadata(), tagsOf(item), "com.kelmar.rawhdr.isp.luxindex", 0.f);
+constexpr int kUnknownLux = -1;
+
+// In steps: each new one costs the look into a file.
+int luxOf(const AlgoPreviewProcessData* item) {
+    constexpr float kStep = 10;
+    const float lux = VYNMetadata::getValue(item->metadata(), tagsOf(item), "com.kelmar.rawhdr.isp.luxindex", -1.f);
+    return lux < 0 ? kUnknownLux : static_cast<int>(std::lround(lux / kStep) * kStep);
 }
 
 // Lets a frame pass: for every name that stands for nothing here.
@@ -94,15 +99,12 @@ public:
             constexpr float kStronger = 1.15f;
             mChroma[i] = static_cast<uint8_t>(std::clamp(std::lround(128 + kStronger * (i - 128)), 0l, 255l));
         }
-        chooseCurve(0);
+        chooseCurve(kUnknownLux);
         return VYNAlgoNode::doInit(item);
     }
     int doProcess(AlgoPreviewProcessData* item) override {
         count(item, VYNFramerate::APP2VYN, nullptr);
-        // The curve follows the light in steps: each new one is read from a file.
-        constexpr float kStep = 10;
-        const int lux = static_cast<int>(std::lround(luxOf(item) / kStep) * kStep);
-        if (lux != mScene.luxIndex) chooseCurve(lux);
+        if (const int lux = luxOf(item); lux != mScene.luxIndex) chooseCurve(lux);
 
         const PlaneLock from(item->mainImage()->imageBuffer, kLockRead);
         const PlaneLock to(item->outputImages.front().imageBuffer, kLockReadWrite);

@@ -39,8 +39,8 @@ struct ModeConfig {
 //
 // Threads: clients call the members of the first part, from any thread. The worker handles their commands one by one
 // and alone changes the configuration. Results come on node threads and on the worker. Locks, outer first: a pipeline's
-// result mutex, m_resultLock, the capture manager's lock (for the decision), g_previewResultMutex. m_lock stands beside
-// them: under it no thread is joined, no client called and no result mutex taken.
+// result mutex, m_resultLock, g_managerUse and the capture manager's lock (for the decision), g_previewResultMutex.
+// m_lock stands beside them: under it no thread is joined, no client called and no result mutex taken.
 class VYNPreviewManager {
 public:
     // The library is the companion with the nodes; null: frames go back as they came. The application gets decisions

@@ -128,6 +128,8 @@ using getSubAlgoInfoByMainAlgo = pipeline::SubAlgoInfo*(AlgoType);
 using getEachSubAlgoUninit = void(std::map<std::string, int (*)(PictralData*)>* byName);
 using checkSubAlgoUnique = int();
 using getPreProcCaptureDecision = CaptureDecision*();
+// Makes a node and starts it with VYNAlgoNode::init, which takes the item over; the pipeline deletes it. Without a node
+// the pipeline stays off.
 using createNode = VYNAlgoNode*(std::string name, VYNAlgoPipeline*, AlgoPreviewProcessData*);
 using afterProcess = int(PictralData*);
 using joinJpeg = int(callback_data_t* main, callback_data_t* text, float vertices[8], int joinParam,
