@@ -33,6 +33,10 @@ std::atomic<bool> present = true;
 
 // Compiled shaders would be written below the user's home. Later than here other threads may read the environment.
 [[maybe_unused]] const int noShaderCache = setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);
+#ifdef __SANITIZE_THREAD__
+// The sanitiser doesn't see how the driver's own threads wait for each other.
+[[maybe_unused]] const int noDriverThreads = setenv("LP_NUM_THREADS", "0", 0);
+#endif
 
 // ---- pixels
 

@@ -54,6 +54,7 @@ int replaceImage(PictralData* record, uint32_t format) {
 class QuickPicture : public AlgoTest {
 protected:
     QuickPicture() {
+        VYNMemTrace::s_dumpEnable = true;
         control.offered[REF_TEXTURE][ALGO_TYPE_UPSCALE] = false;
         for (const char* library : {"libquillyuv.so", "libquillclarity.so"})
             phone.library((std::string("/odm/lib64/") + library).c_str(),
@@ -77,6 +78,8 @@ protected:
         record.reset();
         algos.reset();
         EXPECT_EQ(standin::liveBuffers(), 0u);
+        EXPECT_EQ(VYNMemTrace::s_nativeUsingSize, mBlocks);
+        VYNMemTrace::s_dumpEnable = false;
     }
 
     // A capture as its request finds it.
@@ -108,7 +111,9 @@ protected:
                                 std::to_string(reinterpret_cast<intptr_t>(&AlgoTest::onData)));
         std::vector<VYNBufferInfo> buffers{data.vynInputBuff[base]};
         VYN_BUFFER_ACQUIRE(buffers[0].imageBuffer);
-        std::vector<void*> logic{VYN_MALLOC(16)}, physic;
+        camera_metadata* const none = allocate_camera_metadata(1, 8);
+        std::vector<void*> logic{VYNMetadata::copyMetadata(none)}, physic;
+        free_camera_metadata(none);
         const int result = processor.process(&data, buffers, logic, physic, nullptr);
         EXPECT_TRUE(buffers.empty() && logic.empty());
         return result;
@@ -129,6 +134,9 @@ protected:
     std::condition_variable come;
     std::vector<uint64_t> sums;  // of the images
     std::vector<std::vector<uint8_t>> jpegs;
+
+private:
+    const uint64_t mBlocks = VYNMemTrace::s_nativeUsingSize;  // in use before the test
 };
 
 TEST_F(QuickPicture, ComesOfTheBaseFrameWhichStaysAsItWas) {

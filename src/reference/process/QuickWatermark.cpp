@@ -62,7 +62,7 @@ void releaseWhenItComes(std::future<slogan_info_v>& answer) {
 
 }  // namespace
 
-QuickWatermark::QuickWatermark(PictralData& record) {
+QuickWatermark::QuickWatermark(PictralData& record, std::shared_ptr<void> work) : mWork(std::move(work)) {
     if (!wantsWatermark(record)) return;
     VYN_LOGI(ALGO_WATERMARK, "getQuickWaterMarkFromAppIfNeed: begin");
     if (record.param<int64_t>("jni_custom_data_callback_ptr", 0) == 0) return;
@@ -75,7 +75,10 @@ QuickWatermark::~QuickWatermark() {
     if (!mAnswer.valid() || mAnswer.wait_for(std::chrono::seconds(0)) == std::future_status::deferred) return;
     const auto answer = std::make_shared<std::future<slogan_info_v>>(std::move(mAnswer));
     try {
-        std::thread([answer] { releaseWhenItComes(*answer); }).detach();
+        std::thread([answer, work = std::move(mWork)]() mutable {
+            releaseWhenItComes(*answer);
+            work.reset();  // the processor may end from here on
+        }).detach();
     } catch (const std::system_error&) {
         VYN_LOGW(ALGO_WATERMARK, "no thread for a late watermark: it is waited for here");
         releaseWhenItComes(*answer);

@@ -3,6 +3,7 @@
 #include <pictral/PictralData.h>
 
 #include <future>
+#include <memory>
 #include <optional>
 
 namespace android {
@@ -11,7 +12,8 @@ namespace android {
 // more is released when it comes.
 class QuickWatermark {
 public:
-    explicit QuickWatermark(PictralData& record);  // asks the client, when the picture wants a watermark
+    // Asks the client, when the picture wants a watermark. The work lasts until the client has answered.
+    QuickWatermark(PictralData& record, std::shared_ptr<void> work);
     ~QuickWatermark();
     QuickWatermark(const QuickWatermark&) = delete;
     QuickWatermark& operator=(const QuickWatermark&) = delete;
@@ -20,6 +22,7 @@ public:
     std::optional<slogan_info_v> take();
 
 private:
+    std::shared_ptr<void> mWork;
     std::future<slogan_info_v> mAnswer;
 };
 

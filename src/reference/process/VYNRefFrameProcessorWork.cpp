@@ -17,6 +17,7 @@
 #include <pictral/VynBuffer.h>
 
 #include <cstdio>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -89,7 +90,9 @@ int VYNRefFrameProcessor::doProcess(PictralData& record) {
     const ZMUResource resource(kPictureEvent, kEventTimeoutMs);
     const AutoTimeCalculater timer("VYNRefFrameProcessor::doProcess", 0, 0);
     const VYNTimer watchdog(VYN_TIMER_PROCESS);
-    QuickWatermark watermark(record);
+    beginWork();
+    const auto end = [](VYNRefFrameProcessor* self) { self->endWork(); };
+    QuickWatermark watermark(record, std::shared_ptr<VYNRefFrameProcessor>(this, end));
     const IspUser ispUser(*mAlgoInterface, record);
 
     AHardwareBuffer*& image = record.vynInputBuff[0].imageBuffer;
