@@ -149,7 +149,7 @@ TEST_F(KilledProcesses, LoseNoStoredCapture) {
         note(STORED, 1);
     }));
     const auto once = std::chrono::steady_clock::now() - begin;
-    const int life = 100 + static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(once).count());
+    const int life = 100 + 2 * static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(once).count());
     for (const int seed : seeds(20)) {
         Chance chance(seed);
         runProcess(chance.upTo(life), [&] {
