@@ -52,16 +52,19 @@ void widenRow(const uint8_t* src, uint16_t* dst, size_t count, bool swapPairs) {
     }
 }
 
-}  // namespace
-
 // With a known distance, the compiler shifts the words as they are.
-PICTRAL_WIDER void highToLow(const uint16_t* src, uint16_t* dst, size_t count) {
+PICTRAL_WIDER void shiftDown(const uint16_t* src, uint16_t* dst, size_t count) {
     for (size_t i = 0; i < count; ++i) dst[i] = src[i] >> 6;
 }
-
-PICTRAL_WIDER void lowToHigh(const uint16_t* src, uint16_t* dst, size_t count) {
+PICTRAL_WIDER void shiftUp(const uint16_t* src, uint16_t* dst, size_t count) {
     for (size_t i = 0; i < count; ++i) dst[i] = src[i] << 6;
 }
+
+}  // namespace
+
+void highToLow(const uint16_t* src, uint16_t* dst, size_t count) { shiftDown(src, dst, count); }
+
+void lowToHigh(const uint16_t* src, uint16_t* dst, size_t count) { shiftUp(src, dst, count); }
 
 void highTo8(const P010Beside8& images, bool swapPairs) { eachRow(images, swapPairs, narrowHigh); }
 
