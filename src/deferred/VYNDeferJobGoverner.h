@@ -129,7 +129,7 @@ private:
     void dropRecording(const KV& params, Afterwards& after);
     bool concernsAnotherCapture(const KV& params);
     void forgetLiveCapture();
-    void preInitialise(const KV& params, int simulation);
+    void preInitialise(const KV& params, int simulation, int64_t sequence);
     bool isKnownJob(int64_t jobId);
     void decideCacheLimit(const KV& params);
     void preAllocateRaw16Buffers(const CaptureData& capture);
@@ -165,6 +165,7 @@ private:
     int updateReadyJobLocked(const JobInfo& request, int64_t triggerTimestamp, int32_t level, int64_t adjacentIdentity);
     void setReadyJobLocked(const JobPtr& job);
     bool allowNextJobLocked();
+    bool isInManagerLocked(int64_t jobId);
     JobPtr getReadyJobLocked();
     void setParallelJobInfoLocked(DeferJob& job);
     JobPtr getJobFromExecutingJobsLocked(int64_t jobId, int64_t sequence);
@@ -212,6 +213,8 @@ private:
     Jobs mJobs;         // all that are recorded or stored, in their order
     Jobs mReadyJobs;    // the next ones, at most two
     Jobs mExecuteJobs;  // taken by the job thread, and not yet finished
+    // Identities of replays and preparations that the manager is still ending, by the sequence number of their job.
+    std::map<int64_t, int64_t> mEndingCaptures;
     std::map<DeferJobFailedReason, std::vector<int64_t>> mErrorJobs;
     DeferJobHistory mHistory;
     int64_t mJobSequence = 0;

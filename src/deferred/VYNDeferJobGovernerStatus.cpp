@@ -117,6 +117,7 @@ void VYNDeferJobGoverner::onPostProcess(PictralData* data) {
     }
     job->mSentToCaptureManager = false;
     job->setJobState(DEFER_JOB_PROCESSED);
+    mEndingCaptures[job->mSequence] = data->identity;
     job->mAllowNextJob = true;
     mJobCond.notify_one();
     if (job->mDeleted) {  // nobody will finish it
@@ -138,7 +139,10 @@ void VYNDeferJobGoverner::onProcessDone(PictralData* data) {
              deferred);
     const int event = data->param("job_zmu_handle", 0);
     if (hasJobLevel(*data) && event >= 1) VYNZmu::getInstance().releaseZMU(event);
-    if (!deferred) forgetLiveCapture();
+    if (!deferred) return forgetLiveCapture();
+    const std::lock_guard lock(mJobMutex);
+    mEndingCaptures.erase(sequenceOf(*data));
+    mJobCond.notify_one();
 }
 
 void VYNDeferJobGoverner::wakeUpForNextJob(PictralData* data) {

@@ -25,6 +25,9 @@ using testing::IsEmpty;
 
 namespace {
 
+// Stored captures are processed beside the live ones.
+constexpr char kParallelJobs[] = "com.kelmar.camera.feature.capture_defer.algo.parallel.support";
+
 TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
     enum Way { MEMORY, DISK, REOPENED };
     int64_t identity = 100;
@@ -72,6 +75,35 @@ TEST_F(StoredCaptures, ComeAgainUntilTheyAreConfirmed) {
     EXPECT_EQ(command(FINISH, id(7)), 0);
     reopen();
     EXPECT_EQ(command(START), 1);
+}
+
+// The client could not save the picture, and starts the job while the first replay still delivers it.
+TEST_F(StoredCaptures, ComeAgainWhileTheyAreDelivered) {
+    configure({kParallelJobs});
+    for (const char* name : {"common", "professional"})
+        for (const bool isInMemory : {true, false}) {
+            SCOPED_TRACE(std::string(name) + (isInMemory ? " in memory" : " on disk"));
+            deinit();
+            mode = name;
+            init();
+            store(7);
+            if (!isInMemory) settle();
+            std::atomic<int> pictures = 0;
+            inCallback = [&](int64_t) {
+                if (pictures++ != 0) return;
+                EXPECT_EQ(command(FINISH, {{"identity", "7"}, {"defer_job_app_save_fail", "no space"}}), 0);
+                EXPECT_EQ(command(START), 0);
+                std::this_thread::sleep_for(std::chrono::milliseconds(200));
+            };
+            EXPECT_EQ(command(START), 0);
+            for (const Result& picture : results(2)) {
+                EXPECT_EQ(picture.message, PICTURE);
+                EXPECT_EQ(picture.identity, 7);
+                EXPECT_NEAR(picture.brightness, 100, 2);
+            }
+            EXPECT_EQ(command(FINISH, id(7)), 0);
+            EXPECT_EQ(number(), 0);
+        }
 }
 
 // Neither sends the client a picture.
@@ -215,7 +247,7 @@ TEST_F(StoredCaptures, DoNotWaitForACaptureThatWasLeftOpen) {
 
 // Between two of them the algorithms may be given up, or be about to be. A serial mode would leave them out then.
 TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
-    configure("com.kelmar.algo.uninit.delay.time");
+    configure({"com.kelmar.algo.uninit.delay.time"});
     endGoverner();
     mode = "professional";
     open();
@@ -233,15 +265,18 @@ TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
     EXPECT_GT(control().calls({"uninit mfll"}).size(), 0u);
 }
 
-// A capture may have the algorithms set up that its replay will need.
+// A capture may have the algorithms set up that its replay will need, which may still go on when it starts.
 TEST_F(StoredCaptures, MayPrepareTheirAlgorithms) {
-    configure("com.kelmar.vyn.preinit.support");
+    configure({"com.kelmar.vyn.preinit.support", kParallelJobs});
     deinit();
-    for (int64_t identity = 1; identity <= 3; ++identity) {
+    for (int64_t identity = 1; identity <= 6; ++identity) {
+        control().on(INIT, ALGO_TYPE_MFLL, {.delayMs = identity % 2 == 0 ? 100 : 0});
         store(identity);
-        EXPECT_EQ(result().identity, -1) << "the end of the preparation";
         EXPECT_EQ(command(START, id(identity)), 0);
-        EXPECT_EQ(result().identity, identity);
+        const std::vector<Result> ends = results(2);
+        EXPECT_EQ(ends[0].identity, -1) << "of the preparation";
+        EXPECT_EQ(ends[1].identity, identity);
+        EXPECT_EQ(ends[1].message, PICTURE);
         EXPECT_EQ(command(FINISH, id(identity)), 0);
     }
 }
