@@ -395,15 +395,21 @@ TEST_F(StoredCaptures, AreReportedWhenTheirFilesAreDamaged) {
         stream.seekp(522);
         stream.write("\xff\xff\xff\x7f", 4);
     };
+    const auto hideParams = [](const std::filesystem::path& file) {  // its first part becomes the list of vendor tags
+        std::fstream stream(file, std::ios::in | std::ios::out | std::ios::binary);
+        stream.seekp(10);
+        stream.put(8);
+    };
     for (const bool isReopened : {false, true})
         for (const char* beginning : {"type0", "type1", "type2", "type3"})
-            for (int kind = 0; kind < 3; ++kind) {
+            for (int kind = 0; kind < 4; ++kind) {
                 SCOPED_TRACE(std::string(beginning) + " " + std::to_string(kind) + (isReopened ? " reopened" : ""));
                 store(5);
                 settle();
                 if (kind == 0) damage(beginning, shorten);
                 if (kind == 1) damage(beginning, scratch);
                 if (kind == 2) damage(beginning, [](const auto& file) { std::filesystem::remove(file); });
+                if (kind == 3) damage(beginning, hideParams);
                 if (isReopened) reopen();
                 command(START, id(5));
                 EXPECT_EQ(told(FAILED).at(0)["identity"], "5");
