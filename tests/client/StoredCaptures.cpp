@@ -219,6 +219,40 @@ TEST_F(StoredCaptures, KeepThePlacesOfFramesThatWereGivenUp) {
     EXPECT_EQ(command(FINISH, id(4)), 0);
 }
 
+// The choice among the frames asks for it.
+TEST_F(StoredCaptures, KnowHowSharpTheirFramesAre) {
+    endGoverner();
+    phone.library("/odm/lib64/libquillclarity.so", COMPANIONS_DIR "/libquillclarity.so");
+    open();
+    std::vector<float> scores;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     for (int i = 0; i < data->frameNum; ++i) scores.push_back(data->vynInputBuff[i].sharpness);
+                     return 0;
+                 }});
+    for (const bool isStored : {false, true}) {
+        const KV params = isStored ? later(2, 2) : capture(1, 2);
+        EXPECT_EQ(start(params), 0);
+        for (const int distance : {4, 8}) {
+            const image_info_t striped = image(distance);
+            {
+                const PlaneLock lock(striped.imageBuffer, kLockReadWrite);
+                const VynBufferPlane& luma = lock.planes.planes[0];
+                for (int y = 0; y < kHeight; y += distance) memset(luma.data + y * luma.rowStride, 200, kWidth);
+            }
+            KV answer;
+            EXPECT_EQ(camVynAddFrameBuff({striped}, params, {}, answer), 0);
+        }
+        EXPECT_EQ(request(params), 0);
+        if (isStored) command(START, id(2));
+        EXPECT_EQ(result().message, PICTURE);
+    }
+    command(FINISH, id(2));
+    ASSERT_EQ(scores.size(), 4u);
+    EXPECT_NE(scores[0], scores[1]);
+    EXPECT_EQ(scores[0], scores[2]);
+    EXPECT_EQ(scores[1], scores[3]);
+}
+
 // Algorithms work on their input frames, too.
 int spoilFrames(PictralData* data) {
     for (int i = 0; i < data->frameNum; ++i)
