@@ -175,7 +175,7 @@ int VYNDeferJobGoverner::executeFinal(int64_t jobId, const std::string& saveFail
         VYN_TRACE_ASYNC_END("DeferJob", job->mSequence);
         if (keeps) {
             saveCacheJobLocked(job, after);
-            VYN_LOGE(LOGIC, "job %ld app save fail!", jobId);
+            if (!saveFailure.empty()) VYN_LOGE(LOGIC, "job %ld app save fail!", jobId);
             return DJ_OK;
         }
         VYN_LOGI(LOGIC, "job=%s had finish, remove it", VYNFileStorage::getJobName(job->getJobInfo()).c_str());

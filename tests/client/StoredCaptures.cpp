@@ -5,6 +5,7 @@
 
 #include "base/VYNJsonFile.h"
 #include "base/VYNJsonParser.h"
+#include "fixtures/Chance.h"
 #include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
 
@@ -345,6 +346,39 @@ TEST_F(StoredCaptures, WaitAgainAfterAStop) {
             EXPECT_NEAR(picture.brightness, 100, 2);
             EXPECT_EQ(command(FINISH, id(9)), 0);
         }
+}
+
+// Wherever it is then, it can be started again and gets its picture.
+TEST_F(StoredCaptures, CanBeStoppedAtAnyMoment) {
+    std::atomic<int> pictures = 0;
+    inCallback = [&](int64_t) {
+        EXPECT_EQ(command(FINISH, {{"identity", "7"}, {"defer_job_app_save_fail", "again"}}), 0);
+        ++pictures;
+    };
+    const auto becomes = [](auto isTrue) {
+        for (int tries = 0; tries < 20000; ++tries) {
+            if (isTrue()) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
+    };
+    store(7);
+    for (const int seed : seeds(80)) {
+        SCOPED_TRACE(seed);
+        Chance chance(seed);
+        ASSERT_TRUE(becomes([&] { return command(START, id(7)) == 0; }));
+        std::this_thread::sleep_for(std::chrono::microseconds(chance.upTo(6000)));
+        if (chance.upTo(2) == 0) command(PAUSE);
+        command(STOP);
+        if (chance.upTo(9) == 0) settle();
+        int before = 0;
+        ASSERT_TRUE(becomes([&] {
+            before = pictures;
+            return command(START, id(7)) == 0;
+        }));
+        ASSERT_TRUE(becomes([&] { return pictures > before; }));
+    }
+    EXPECT_EQ(command(DELETE, id(7)), 0);
 }
 
 // Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
