@@ -22,7 +22,7 @@ struct Depth {
 
 // ---- any format, some columns at a time: their values stay in the nearest cache
 
-constexpr int kStrip = 64;
+constexpr int kStrip = 64, kCacheLine = 64;
 
 struct Colours {
     uint16_t red[kStrip], green[kStrip], blue[kStrip];
@@ -120,12 +120,21 @@ const uint8_t* rgbaOf(const Bitmap& bitmap, int x, int y, int count, uint32_t* r
 
 // Green and blue stay where they are in the word, so their coefficients are 256 and 65536 times as small: that changes
 // the exponents of the floats, not their rounding.
-PICTRAL_WIDER void writeLuma(const uint8_t* __restrict rgba, int count, uint8_t* __restrict luma) {
-    for (int x = 0; x < count; ++x) {
-        const auto word = load<int32_t>(rgba + 4 * x);
-        const float red = word & 0xFF, green = word & 0xFF00, blue = word & 0xFF0000;
-        luma[x] = int((0.299f * red + 0.587f / 256 * green) + 0.114f / 65536 * blue + 0.5f);
+inline uint8_t lumaOf(const uint8_t* rgba) {
+    const auto word = load<int32_t>(rgba);
+    const float red = word & 0xFF, green = word & 0xFF00, blue = word & 0xFF0000;
+    return int((0.299f * red + 0.587f / 256 * green) + 0.114f / 65536 * blue + 0.5f);
+}
+
+// Meanwhile the pixels that come next, of pixelSize bytes, are on their way from memory.
+PICTRAL_WIDER void writeLuma(const uint8_t* __restrict rgba, int count, uint8_t* __restrict luma, const uint8_t* next,
+                             int pixelSize) {
+    int x = 0;
+    for (; x + kStrip <= count; x += kStrip) {
+        for (int i = 0; i < pixelSize; ++i) __builtin_prefetch(next + x * pixelSize + i * kCacheLine);
+        for (int i = x; i < x + kStrip; ++i) luma[i] = lumaOf(rgba + 4 * i);
     }
+    for (; x < count; ++x) luma[x] = lumaOf(rgba + 4 * x);
 }
 
 // The chroma from the sums of each block, a quarter of the work. Its coefficients are 299/886, 587/886, 587/701 and
@@ -165,11 +174,13 @@ void eachSet(const uint16_t* flags, int count, Function function) {
 }
 
 void convertBytes(const Bitmap& bitmap, const YuvImage& image, int x, int y, int count) {
-    uint32_t room[2][kLongStrip];
+    alignas(kCacheLine) uint32_t room[2][kLongStrip];  // vectors across two lines take twice as long
     uint16_t between[kLongStrip / 2 + 4] = {};
     const uint8_t *upper = rgbaOf(bitmap, x, y, count, room[0]), *lower = rgbaOf(bitmap, x, y + 1, count, room[1]);
-    writeLuma(upper, count, image.lumaRow<uint8_t>(y) + x);
-    writeLuma(lower, count, image.lumaRow<uint8_t>(y + 1) + x);
+    for (int row = 0; row < 2; ++row) {
+        const int size = pixelBytes(bitmap), after = std::min(y + 2, image.height - 2) + row;
+        writeLuma(row ? lower : upper, count, image.lumaRow<uint8_t>(y + row) + x, bitmap.row(after) + x * size, size);
+    }
     uint8_t* const chroma = image.chromaRow<uint8_t>(y / 2) + x;
     if (!writeChroma(upper, lower, count / 2, image.cbFirst, chroma, between)) return;
     eachSet(between, count / 2, [&](int i) {
