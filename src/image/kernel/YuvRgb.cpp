@@ -22,7 +22,7 @@ struct Depth {
 
 // ---- any format, some columns at a time: their values stay in the nearest cache
 
-constexpr int kStrip = 64, kCacheLine = 64;
+constexpr int kStrip = 64;
 
 struct Colours {
     uint16_t red[kStrip], green[kStrip], blue[kStrip];
@@ -131,7 +131,7 @@ PICTRAL_WIDER void writeLuma(const uint8_t* __restrict rgba, int count, uint8_t*
                              int pixelSize) {
     int x = 0;
     for (; x + kStrip <= count; x += kStrip) {
-        for (int i = 0; i < pixelSize; ++i) __builtin_prefetch(next + x * pixelSize + i * kCacheLine);
+        fetch(next + x * pixelSize, pixelSize);
         for (int i = x; i < x + kStrip; ++i) luma[i] = lumaOf(rgba + 4 * i);
     }
     for (; x < count; ++x) luma[x] = lumaOf(rgba + 4 * x);
