@@ -252,7 +252,7 @@ void halfRgb16BesideOpenCv(benchmark::State& state) {
 }
 BENCHMARK(halfRgb16BesideOpenCv)->Apply(fortyTimes);
 
-// The kernel has no separable form whose sums would have the same order: 625 products a pixel, as OpenCV's filter2D.
+// OpenCV blurs across and down. Ours must give the bytes of one sum of 625 products.
 void blurBesideOpenCv(benchmark::State& state) {
     constexpr int size = 1000;
     Bytes image = pagesOf(size * size * 3 / 2), out(image.size());
