@@ -1,5 +1,6 @@
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
+#include "model/CaptureImages.h"
+#include "model/Names.h"
 
 #include <pictral/AlgoInterface.h>
 #include <pictral/VYNCoreLog.h>

@@ -1,5 +1,5 @@
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
+#include "model/Names.h"
 
 #include <pictral/AlgoInterface.h>
 #include <pictral/VYNCoreLog.h>

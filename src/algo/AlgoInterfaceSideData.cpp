@@ -1,5 +1,6 @@
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
+#include "model/Names.h"
 #include "overlay/VYNDrawAlgoText.h"
 
 #include <pictral/AlgoInterface.h>

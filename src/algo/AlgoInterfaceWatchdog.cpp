@@ -1,6 +1,6 @@
 #include "algo/AlgoRun.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNTimer.h"
+#include "model/Names.h"
 
 #include <pictral/AlgoInterface.h>
 #include <pictral/VYNCoreLog.h>

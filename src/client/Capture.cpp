@@ -3,10 +3,10 @@
 #include <pictral/VYNMetadata.h>
 #include <pictral/VYNParamsHolder.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "client/ClientState.h"
 #include "debug/VYNSimulation.h"
+#include "model/Names.h"
 #include "model/VYNMemMgr.h"
 
 #include <algorithm>

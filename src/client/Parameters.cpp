@@ -2,8 +2,8 @@
 #include <pictral/VYNDump.h>
 #include <pictral/VYNParamsHolder.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "client/ClientState.h"
+#include "debug/DumpAlgoList.h"
 
 using namespace android;
 

@@ -1,10 +1,10 @@
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNParamsHolder.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "client/ClientState.h"
 #include "manager/VYNCaptureManager.h"
+#include "preview/PreviewNames.h"
 
 #include <algorithm>
 

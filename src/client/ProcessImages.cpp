@@ -1,12 +1,12 @@
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNParamsHolder.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "client/BurstCache.h"
 #include "client/ClientState.h"
 #include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/SloganBlocks.h"
 #include "model/WatermarkDescription.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"
 
-#include "base/VYNCaptureUtils.h"
+#include <pictral/PictralData.h>
 #include "base/VYNJsonParser.h"
 #include "image/CropTags.h"
 #include "model/PixelFormats.h"

@@ -1,10 +1,10 @@
 #include "offline/HwRequest.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNCropUtils.h>
