@@ -1,3 +1,5 @@
+// What the companion algorithm library is told outside of a capture: its table, its end, the hardware it may use.
+
 #include <pictral/ZOLTLoad.h>
 #include "algo/AlgoRun.h"
 #include "base/VYNJsonParser.h"

@@ -1,3 +1,5 @@
+// A record whose algorithms run one after the other, as for a single image; and what a capture will cost.
+
 #include "base/AutoTimeCalculater.h"
 #include "model/CaptureImages.h"
 #include "model/Names.h"

@@ -1,3 +1,5 @@
+// The last step of a capture: crop, watermark and EXIF, the encoder, the client's callback.
+
 #include "algo/AlgoRun.h"
 #include "base/AppMessages.h"
 #include "base/VYNErrorCode.h"

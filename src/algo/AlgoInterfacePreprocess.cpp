@@ -1,3 +1,5 @@
+// The request's first step: the base frame is chosen, the quick picture starts, algorithms prepare themselves.
+
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"

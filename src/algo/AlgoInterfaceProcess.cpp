@@ -1,3 +1,5 @@
+// An algorithm at work on a capture: its inputs in its format, its watchdog, its times.
+
 #include "algo/AlgoRun.h"
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNErrorCode.h"

@@ -1,3 +1,5 @@
+// The captures in progress, by identity and by sequence number, and the deferred jobs among them.
+
 #include "base/VYNJsonParser.h"
 #include "model/Names.h"
 

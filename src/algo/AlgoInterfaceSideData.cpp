@@ -1,3 +1,5 @@
+// What a result carries beside its picture: times of the steps, parameters, blocks for the watermark.
+
 #include "base/VYNText.h"
 #include "model/CameraMap.h"
 #include "model/Names.h"

@@ -1,3 +1,6 @@
+// Timers over the calls of algorithms. One that takes too long is reported, and ends the process where that is
+// configured.
+
 #include "algo/AlgoRun.h"
 #include "base/VYNTimer.h"
 #include "model/Names.h"

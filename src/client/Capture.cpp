@@ -1,3 +1,5 @@
+// The C functions of a capture, deferred jobs and single bitmaps among them.
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>

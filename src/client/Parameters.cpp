@@ -1,3 +1,5 @@
+// The C functions that read and set a client's parameters.
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>
 #include <pictral/VYNParamsHolder.h>

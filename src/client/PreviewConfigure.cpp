@@ -1,3 +1,5 @@
+// The application's preview configuration: one flat list of keys becomes components with their streams.
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNParamsHolder.h>
 

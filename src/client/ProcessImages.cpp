@@ -1,3 +1,5 @@
+// The C function that ends a capture with its request, and how its parameters and watermark are read.
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNParamsHolder.h>
 

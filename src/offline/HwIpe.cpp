@@ -1,3 +1,5 @@
+// The camera hardware works on a frame that is developed already.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 

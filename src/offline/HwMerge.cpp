@@ -1,3 +1,5 @@
+// The camera hardware merges the noise out of several frames.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"

@@ -1,3 +1,5 @@
+// The camera hardware merges raw frames into one.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"

@@ -1,3 +1,5 @@
+// The camera hardware makes a JPEG of a raw frame.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"

@@ -1,3 +1,5 @@
+// Where crop, faces and focus lie in the image that the hardware sees.
+
 #include "offline/HwRequest.h"
 
 #include "base/VYNJsonParser.h"
