@@ -92,6 +92,7 @@ protected:
         EXPECT_EQ(pipe(mPipe), 0);
         const pid_t child = fork();
         if (child == 0) {
+            standin::keepLog(1);
             close(mPipe[0]);
             work();
             _exit(0);

@@ -58,6 +58,7 @@ protected:
         fflush(nullptr);
         const pid_t child = fork();
         if (child == 0) {
+            standin::keepLog(1);
             life();
             _exit(0);
         }
