@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <optional>
 
 namespace {
@@ -74,7 +75,7 @@ protected:
                 if (complete.contains(job.jobId)) note(BROKEN, job.jobId);
                 continue;
             }
-            if (!isWhole(store, job)) note(BROKEN, job.jobId);
+            if (!isWhole(store, job) || gone.contains(job.jobId)) note(BROKEN, job.jobId);
             whole.insert(job.jobId);
         }
         for (const int64_t identity : expected)
@@ -114,25 +115,37 @@ protected:
                 complete.insert(identity);
             }
             if (what == CONFIRMING || what == BROKEN) stored.erase(identity);
+            if (what == CONFIRMED) gone.insert(identity);
         }
         return WIFEXITED(status) && WEXITSTATUS(status) == 0;
     }
 
     // Replays jobs and confirms them, until none is left or enough are done.
-    void finish(int most) {
+    void finish(int most, const std::function<void()>& meanwhile = [] {}) {
+        std::set<int64_t> confirmed;
         for (int i = 0; i < most && command(START) == 0; ++i) {
+            meanwhile();
             const Result picture = result();
             if (picture.message != PICTURE || abs(picture.brightness - lumaOf(picture.identity, 1)) > 3)
                 note(BROKEN, picture.identity);
             note(CONFIRMING, picture.identity);
             command(FINISH, id(picture.identity));
+            confirmed.insert(picture.identity);
         }
         settle();
+        for (const int64_t identity : confirmed) note(CONFIRMED, identity);
+    }
+    void drop(int64_t identity) {
+        note(CONFIRMING, identity);
+        command(DELETE, id(identity));
+        settle();
+        note(CONFIRMED, identity);
     }
 
     std::vector<NotedJob> notes;
     std::set<int64_t> stored;    // must come back
     std::set<int64_t> complete;  // were whole once
+    std::set<int64_t> gone;      // confirmed or deleted: must not come back
 
 private:
     int mPipe[2]{};
@@ -156,10 +169,15 @@ TEST_F(KilledProcesses, LoseNoStoredCapture) {
             checkStore(stored);
             open();
             note(READY, 0);
-            for (;; ++next) {
+            const auto storeNext = [&] {
                 storeMarked(next);
-                note(STORED, next);
-                if (chance.upTo(2) == 0) finish(1 + chance.upTo(2));
+                note(STORED, next++);
+            };
+            for (;;) {
+                storeNext();
+                if (chance.upTo(3) == 0) drop(next - 1);
+                if (chance.upTo(2) == 0) finish(1 + chance.upTo(4));
+                if (chance.upTo(2) == 0) finish(1, storeNext);  // recorded during the replay
             }
         });
         for (const auto& [what, identity] : notes) {
@@ -170,6 +188,8 @@ TEST_F(KilledProcesses, LoseNoStoredCapture) {
         if (HasFailure()) FAIL() << "seed " << seed;
     }
     EXPECT_GT(total, 0u);
+    RecordProperty("stored", static_cast<int>(total));
+    RecordProperty("confirmed", static_cast<int>(gone.size()));
     EXPECT_TRUE(runProcess({}, [&] {
         checkStore(stored);
         open();
@@ -183,6 +203,7 @@ TEST_F(KilledProcesses, LoseNoneAtAnyStepOfTheStore) {
     int deaths = 0;
     for (bool lives = false; !lives; ++deaths) {
         complete.clear();
+        gone.clear();
         ASSERT_LT(deaths, 200);
         SCOPED_TRACE("before call " + std::to_string(deaths + 1));
         lives = runProcess({}, [&] {
@@ -191,7 +212,6 @@ TEST_F(KilledProcesses, LoseNoneAtAnyStepOfTheStore) {
             storeMarked(1);
             note(STORED, 1);
             finish(1);
-            note(CONFIRMED, 1);
         });
         const bool isConfirmed = !notes.empty() && notes.back().note == CONFIRMED;
         EXPECT_EQ(lives, isConfirmed);
@@ -226,8 +246,8 @@ TEST_F(KilledProcesses, AreNotNeededForALossOnAFullDisk) {
         storeMarked(2);
         finish(1);
     }));
-    ASSERT_EQ(notes.size(), 1u);
-    EXPECT_EQ(notes[0].identity, 2);
+    ASSERT_EQ(notes.size(), 2u);
+    EXPECT_EQ(notes[1].identity, 2);
 }
 
 }  // namespace
