@@ -62,6 +62,7 @@ public:
                                    VYNFileStorage::ResultFunction done);
     void asyncLoadPreProcessResult(const JobInfo& job, VYNFileStorage::ResultFunction done);
     void syncLoadPreProcessResult(const JobInfo& job, VYNFileStorage::ResultFunction done);
+    void deletePreProcessResult(const JobInfo& job) { VYNFileStorage::deletePreRes(job, mRoot); }  // at once
     void flushPreProcessResultIO(PreProcIOType type);  // until nothing of the kind is waiting or running
 
 private:
