@@ -135,6 +135,11 @@ protected:
         settle();
         for (const int64_t identity : confirmed) note(CONFIRMED, identity);
     }
+    // What an earlier process only half wrote.
+    void dropUseless() {
+        command(HAS_CACHE);  // the first command reads the store
+        for (const Pairs& job : told(FAILED, false)) drop(std::stoll(job.at("identity")));
+    }
     void drop(int64_t identity) {
         note(CONFIRMING, identity);
         command(DELETE, id(identity));
@@ -169,6 +174,7 @@ TEST_F(KilledProcesses, LoseNoStoredCapture) {
             checkStore(stored);
             open();
             note(READY, 0);
+            dropUseless();
             const auto storeNext = [&] {
                 storeMarked(next);
                 note(STORED, next++);
