@@ -107,7 +107,7 @@ int VYNDeferJobGoverner::execute(const Command& command, KV& answer) {
             getNumber(answer);
             return DJ_OK;
         case DJ_CMD_HAS_CACHE:
-            answer.push_back(answerOf(kResult, mpVYNIOController->hasCache()));
+            answer.push_back(answerOf(kResult, hasUnwrittenJob()));
             return DJ_OK;
         case DJ_CMD_APP_START:
             mCaptureTimes = 0;
@@ -245,6 +245,13 @@ int VYNDeferJobGoverner::forceWrite(const KV& params) {
     mpVYNIOController->forcewriteJob(waits);
     const std::lock_guard lock(mJobMutex);
     return mJobs.empty() ? DJ_NO_JOB : DJ_OK;
+}
+
+// A replay from memory has the only copy of the frames until the application has confirmed the picture.
+bool VYNDeferJobGoverner::hasUnwrittenJob() {
+    const std::lock_guard lock(mJobMutex);
+    return mpVYNIOController->hasCache() ||
+           std::any_of(mExecuteJobs.begin(), mExecuteJobs.end(), [](const JobPtr& job) { return job->isCached(); });
 }
 
 // A job in use ends as usual, but is not kept.

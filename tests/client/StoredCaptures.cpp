@@ -47,7 +47,9 @@ TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
             EXPECT_EQ(picture.identity, identity);
             EXPECT_NEAR(picture.brightness, 100, 2);
             EXPECT_EQ(picture["capture_error_code"], "");
+            EXPECT_EQ(ask(HAS_CACHE), way == MEMORY) << "it would go with the process";
             EXPECT_EQ(command(FINISH, id(identity)), 0);
+            EXPECT_EQ(ask(HAS_CACHE), 0);
             EXPECT_EQ(number(), 0);
             settle();
             EXPECT_THAT(folders(), IsEmpty());
