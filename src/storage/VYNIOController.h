@@ -38,10 +38,9 @@ public:
 
     // Takes over what the items of one whole job name. False: nothing was taken, the caller releases them.
     bool saveJob(const std::vector<CacheItem>& items);
-    // Waits for the job. result: an IOResultType; source: a DeferDataSource, untouched when nothing
-    // was read. Items read from
-    // disk come to onItem first, on the reading threads; then all are in out, in no order. After a failure out holds
-    // what could be read, which is the caller's, too.
+    // Waits for the job. result: an IOResultType; source: a DeferDataSource, untouched when nothing was read. Items read
+    // from disk come to onItem first, on the reading threads; then all are in out, in no order. After a failure out
+    // holds what could be read, which is the caller's, too.
     int loadJob(const JobInfo& job, std::vector<CacheItem>& out, int32_t& result, int32_t& source,
                 VYNFileStorage::ItemFunction onItem);
     void deleteJob(const JobInfo& job, std::string reason);  // from disk and from memory

@@ -44,12 +44,26 @@ class KilledProcesses : public StoredCaptures {
 protected:
     KilledProcesses() : StoredCaptures(false) {}
 
-    void storeMarked(int64_t identity) {
+    void record(int64_t identity) {
         const KV params = later(identity, kFrames);
         start(params);
         for (int i = 1; i <= kFrames; ++i) frame(params, i, lumaOf(identity, i));
         request(params);
+    }
+    void storeMarked(int64_t identity) {
+        record(identity);
         settle();
+    }
+    // Its frames are only in memory, and in use, when the replay has to give them back.
+    void storeAfterAStop(int64_t identity, Chance& chance) {
+        record(identity);
+        command(START, id(identity));
+        told(PROC_START);
+        chance.pause();
+        command(STOP, {{"stop_scene", "test"}});
+        if (result().message == PICTURE) return confirm(identity);  // it was too late
+        while (ask(HAS_CACHE) != 0) settle();
+        note(STORED, identity);
     }
     // Every byte is there that belongs to the identity.
     static bool isWhole(VYNIOController& store, const JobInfo& job) {
@@ -135,6 +149,12 @@ protected:
         settle();
         for (const int64_t identity : confirmed) note(CONFIRMED, identity);
     }
+    void confirm(int64_t identity) {
+        note(CONFIRMING, identity);
+        command(FINISH, id(identity));
+        settle();
+        note(CONFIRMED, identity);
+    }
     // What an earlier process only half wrote.
     void dropUseless() {
         command(HAS_CACHE);  // the first command reads the store
@@ -184,6 +204,7 @@ TEST_F(KilledProcesses, LoseNoStoredCapture) {
                 if (chance.upTo(3) == 0) drop(next - 1);
                 if (chance.upTo(2) == 0) finish(1 + chance.upTo(4));
                 if (chance.upTo(2) == 0) finish(1, storeNext);  // recorded during the replay
+                if (chance.upTo(2) == 0) storeAfterAStop(next++, chance);
             }
         });
         for (const auto& [what, identity] : notes) {
