@@ -258,11 +258,12 @@ bool VYNDeferJobGoverner::hasUnwrittenJob() {
 void VYNDeferJobGoverner::deleteData(const Command& command) {
     VYN_LOGI(LOGIC, "deleteJobFromDisk cmd %s jobId %ld", djCmd2Str(command.command), command.target);
     if (command.target == 0) return;
-    const JobInfo request = getJobInfoByJobId(command.target);
+    JobInfo request = getJobInfoByJobId(command.target);
     Afterwards after(*this);
     {
         const std::lock_guard lock(mJobMutex);
         if (const JobPtr job = findJobLocked(command.target)) {
+            request = job->getJobInfo();  // the id may be that of a burst, too
             std::erase(mJobs, job);
             if (std::erase(mReadyJobs, job) != 0) VYN_LOGE(LOGIC, "erasing %p form ready jobs", job.get());
             job->mDeleted = true;

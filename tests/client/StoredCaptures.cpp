@@ -105,6 +105,16 @@ TEST_F(StoredCaptures, CanBeCancelledAndDeleted) {
     EXPECT_EQ(result().identity, 6);
 }
 
+TEST_F(StoredCaptures, AreDeletedThoughABurstHasTheirNumber) {
+    const KV burst{{"burst_capture_type", "1"}, {"defer_job_group_id", "8"}};
+    store(7, 2, burst);
+    store(8, 2, burst);
+    settle();
+    EXPECT_EQ(command(DELETE, id(8)), 0);
+    settle();
+    EXPECT_THAT(folders(), ElementsAre("job_1_8_7"));
+}
+
 TEST_F(StoredCaptures, AreRefusedWhenTheyCouldNotBeKept) {
     store(1);
     KV params = later(1, 2);
