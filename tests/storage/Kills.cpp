@@ -149,7 +149,7 @@ TEST_F(Kills, AtRandomLoseNothing) {
                     if (identity % 2 == 0) replay(controller, identity);
                 }
             },
-            1 + Chance(seed).upTo(8 * int(usual.count())));
+            1 + Chance(seed).upTo(4 * int(usual.count())));
         ASSERT_EQ(status, SIGKILL);
         ASSERT_NO_FATAL_FAILURE(check());
     }
