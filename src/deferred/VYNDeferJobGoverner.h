@@ -127,6 +127,7 @@ private:
     int stopJobs(const KV& params);
     int executeForceStop(const std::string& stopScene, int64_t triggerIdentity);
     int forceWrite(const KV& params);
+    bool hasUnwrittenJob();  // which would go with the process
     void deleteData(const Command& command);
     void getNumber(KV& answer);
     std::string errorJobs();
