@@ -242,6 +242,12 @@ TEST_F(HardwareSteps, MergedFramesHaveLessNoise) {
     EXPECT_EQ(mfnrProcess(data.get(), 0, 0, 4, 0, false), -1);
 }
 
+TEST_F(HardwareSteps, AMergeFitsWhateverLengthOfRowsIsConfigured) {
+    configure({{"com.kelmar.vyn.params.bokeh.b2ystride", 4096}});
+    for (int i = 0; i < 2; ++i) add(kNv21);
+    EXPECT_EQ(mfnrProcess(data.get(), 0, 0, 2, 0, false), 0);
+}
+
 // ---- raw frames
 
 TEST_F(HardwareSteps, RawFramesAreUnpackedWithNewMetadata) {
