@@ -137,6 +137,21 @@ TEST_F(Streams, SceneDetectionWorksOnCopiesOfSomeFrames) {
     EXPECT_EQ(g_previewResultData[18].asd.asdResult.currASDIcon, 7) << "captures find the scene with the frame";
 }
 
+TEST_F(Streams, BusySceneDetectionTakesNothingFromTheWindow) {
+    create();
+    window = standin::newWindow();
+    control().nodes["preview_asd"].isReady = [](AlgoPreviewProcessData*) { return false; };
+    config.components[PREVIEW_PIPELINE_ASD] = component({"preview_asd"});
+    config.components[PREVIEW_PIPELINE_ASD].mPipelineToCopyFrom = "pipeline_default";
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    while (noticed() < 2) std::this_thread::yield();
+    for (int frame = 10; frame < 40; ++frame) {  // more than the window has buffers
+        ASSERT_EQ(send(frame), 0);
+        answers(2);
+        ASSERT_THAT(shown(), ElementsAre(101)) << frame;
+    }
+}
+
 TEST_F(Streams, NodeFeedsAnotherPipelineWithItsWork) {
     create();
     static std::atomic<int> luma;
