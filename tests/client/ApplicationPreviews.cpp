@@ -39,7 +39,11 @@ protected:
     void beginPreview() {
         isCreated = true;
         send(APP_CMD_CREATE, {{g_KeyCreate_isVistrel, {"1"}}});
-        Params params = capture(0, 1);
+        configure();
+    }
+    void configure(const Params& more = {}, TransactMap objects = {}) {
+        Params params = more;
+        params.merge(capture(0, 1));
         params["vyn_module"] = "3";
         const std::string prefix = "previewcfg_component_";
         params.insert({{"previewcfg_camera_num", "1"},
@@ -53,9 +57,9 @@ protected:
                        {prefix + "algolist0", "preview_fb"}});
         Params vendorTags;
         for (const auto& [name, id] : tags.ids) vendorTags[name] = std::to_string(id);
-        ASSERT_EQ(send(APP_CMD_ALGO_INIT, {{g_KeyAlgoInit_params, list(params)},
-                                           {g_KeyAlgoInit_vendorTagsIds, list(vendorTags)}})[g_KeyAlgoInit_result],
-                  std::vector<std::string>{"0"});
+        objects[g_KeyAlgoInit_params] = list(params);
+        objects[g_KeyAlgoInit_vendorTagsIds] = list(vendorTags);
+        ASSERT_EQ(send(APP_CMD_ALGO_INIT, objects)[g_KeyAlgoInit_result], std::vector<std::string>{"0"});
     }
     void attach(int camera, int hash) {
         ANativeWindow_acquire(window);  // comes with the answer
@@ -98,6 +102,7 @@ protected:
                       object(app.addPointer(JNI_ACTION_GET_HARDWARE_BUFFER, buffer))},
                      {g_KeyAddPrev_metaObj, object(5000)},
                      {g_KeyAddPrev_watermarkBuf, object(watermark)},
+                     {g_KeyAddPrev_roleVector, object(role)},
                      {g_KeyAddPrev_metaMap, {camera, std::to_string(metadataObject)}}})[g_KeyAddPrev_result]
             .at(0);
     }
@@ -117,6 +122,7 @@ protected:
     ANativeWindow* const window = standin::newWindow();
     int64_t surface = 0;
     const int64_t watermark = app.addArray("0123456789abcdef", 16, 1);
+    int64_t role = 0;  // an array of one
     bool isClosed = false;
 };
 
@@ -142,6 +148,45 @@ TEST_F(ApplicationPreviews, StandInTheSurfaceOfTheirCamera) {
     EXPECT_EQ(standin::takeFrames(window).size(), 1u);
     detach(1);
     detach(1);
+    expectAllBack();
+}
+
+TEST_F(ApplicationPreviews, AreRecordedIntoTheWindowOfTheInitialisation) {
+    beginPreview();
+    attach(0, 5);
+    waitUntilShown();
+    detach(0);  // whose address may then be that of the next window
+    ANativeWindow_acquire(window);
+    const std::string prefix = "previewcfg_component_";
+    configure({{"previewcfg_num_component", "2"},
+               {"previewcfg_mIsSeparateStreamForPrevAndVideo", "1"},
+               {prefix + "componentname1", "video"},
+               {prefix + "enable1", "true"},
+               {prefix + "masterwidth1", "64"},
+               {prefix + "masterheight1", "48"},
+               {prefix + "outputwidth1", "64"},
+               {prefix + "outputheight1", "48"},
+               {prefix + "algolist1", "preview_video_pi"}},
+              {{"algoinit_surface_SURFACE_OBJECT_", {std::to_string(surface)}}});
+    const int32_t video = 100;
+    role = app.addArray(&video, 1, sizeof video);
+    const auto record = [this](const char* enable) {
+        return send(APP_CMD_ENABLE_PIPELINE,
+                    {{g_KeySetEnablePipeline_params, {"pipeline_name", "pipeline_video", "pipeline_enable", enable}}});
+    };
+    testalgos::control().nodes["preview_video_pi"].inPlace = true;
+    int luma = 0;
+    for (int frame = 1; frame <= 500 && luma != 1; ++frame) {  // until the node is at work
+        record("true");
+        EXPECT_EQ(show(frame), "0");
+        app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT);
+        for (const auto& shown : standin::takeFrames(window))
+            luma = *PlaneLock(shown.buffer, kLockRead).planes.planes[0].data;
+    }
+    EXPECT_EQ(luma, 1);
+    record("false");
+    const auto sent = app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_PREVIEW);
+    EXPECT_EQ(info(sent.back(), "resultinfo_is_last_videoframe"), "1");
     expectAllBack();
 }
 
