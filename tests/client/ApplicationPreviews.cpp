@@ -132,7 +132,7 @@ TEST_F(ApplicationPreviews, StandInTheSurfaceOfTheirCamera) {
     attach(0, 5);
     waitUntilShown();
     for (int frame = 1; frame <= 5; ++frame) {
-        EXPECT_EQ(show(frame), "0");
+        EXPECT_EQ(show(frame, {{"slogan_buffer_size", "1000000000"}}), "0");  // of its watermark, which has 16 bytes
         const auto sent = app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT);
         ASSERT_THAT(codes(sent), ElementsAre(8, 4, 5));
         EXPECT_NE(sent[1][g_KeyCbPrev_metadata], "");
@@ -156,6 +156,7 @@ TEST_F(ApplicationPreviews, AreRecordedIntoTheWindowOfTheInitialisation) {
     attach(0, 5);
     waitUntilShown();
     detach(0);  // whose address may then be that of the next window
+    testalgos::control().nodes["preview_video_pi"].inPlace = true;
     ANativeWindow_acquire(window);
     const std::string prefix = "previewcfg_component_";
     configure({{"previewcfg_num_component", "2"},
@@ -174,16 +175,17 @@ TEST_F(ApplicationPreviews, AreRecordedIntoTheWindowOfTheInitialisation) {
         return send(APP_CMD_ENABLE_PIPELINE,
                     {{g_KeySetEnablePipeline_params, {"pipeline_name", "pipeline_video", "pipeline_enable", enable}}});
     };
-    testalgos::control().nodes["preview_video_pi"].inPlace = true;
-    int luma = 0;
-    for (int frame = 1; frame <= 500 && luma != 1; ++frame) {  // until the node is at work
+    bool isRecorded = false;
+    for (int frame = 1; frame <= 500 && !isRecorded; ++frame) {  // until the node is at work
         record("true");
         EXPECT_EQ(show(frame), "0");
-        app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT);
-        for (const auto& shown : standin::takeFrames(window))
-            luma = *PlaneLock(shown.buffer, kLockRead).planes.planes[0].data;
+        const auto sent = app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT);
+        const auto shown = standin::takeFrames(window);
+        isRecorded = sent.size() == 3 && shown.size() == 1 &&
+                     info(sent[1], "resultinfo_pipeline_name") == "pipeline_video" &&
+                     *PlaneLock(shown[0].buffer, kLockRead).planes.planes[0].data == 1;
     }
-    EXPECT_EQ(luma, 1);
+    EXPECT_TRUE(isRecorded);
     record("false");
     const auto sent = app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_PREVIEW);
     EXPECT_EQ(info(sent.back(), "resultinfo_is_last_videoframe"), "1");
