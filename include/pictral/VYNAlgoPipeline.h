@@ -121,7 +121,7 @@ private:
     void finishFrame(AlgoPreviewProcessData* item, const std::string& name, bool success);
     void leave(AlgoPreviewProcessData* item, const Ending& ending);
     bool isLate(const AlgoPreviewProcessData* item);
-    void countOut(AlgoPreviewProcessData* item);
+    void countOut(AlgoPreviewProcessData* item, int message);
     void takeOverDataspace(const AlgoPreviewProcessData* item, int message) const;
     void deliverDirectly(AlgoPreviewProcessData* item);
     callback_data_t resultOf(AlgoPreviewProcessData* item, int message, bool direct);

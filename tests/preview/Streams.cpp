@@ -110,6 +110,27 @@ TEST_F(Streams, RecordingEndsWithOneLastFrame) {
     EXPECT_EQ(answer().message, kDropped) << "it is off";
 }
 
+TEST_F(Streams, RecordingEndsAlsoWithAFrameThatIsDropped) {
+    create();
+    std::atomic<bool> goOn{false}, isUnderWay{false};
+    control().nodes["preview_video_pi"].process = [&](auto&, auto&, AlgoPreviewProcessData* item) {
+        isUnderWay = true;
+        while (!goOn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        item->frameKind = PREVIEW_FRAME_UNUSED;  // the node wants it dropped
+        return 0;
+    };
+    ASSERT_EQ(initVideo(), 0);
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    ASSERT_EQ(sendVideo(1), 0);
+    while (!isUnderWay) std::this_thread::yield();
+    EXPECT_EQ(manager->setEnableVYNPipeline("pipeline_video", false), 0);
+    goOn = true;
+    const Answer last = answer();
+    EXPECT_EQ(last.message, kDropped);
+    EXPECT_TRUE(last.lastVideoFrame);
+    EXPECT_EQ(last.kind, PREVIEW_FRAME_VIDEO_END) << "only these are told to the application";
+}
+
 TEST_F(Streams, SceneDetectionWorksOnCopiesOfSomeFrames) {
     create();
     static std::vector<int> detected;
