@@ -97,7 +97,7 @@ protected:
                     {{g_KeyAddPrev_params, list(params)},
                      {g_KeyAddPrev_imageBufferArray, object(3000)},
                      {g_KeyAddPreviewFB_ImageBuffer_0, object(3000)},
-                     {g_KeyAddPreviewFB_Image_0, object(4000)},
+                     {g_KeyAddPreviewFB_Image_0, object(image)},
                      {g_KeyAddPreviewFB_HardwareBuffer_0,
                       object(app.addPointer(JNI_ACTION_GET_HARDWARE_BUFFER, buffer))},
                      {g_KeyAddPrev_metaObj, object(5000)},
@@ -122,6 +122,7 @@ protected:
     ANativeWindow* const window = standin::newWindow();
     int64_t surface = 0;
     const int64_t watermark = app.addArray("0123456789abcdef", 16, 1);
+    int64_t image = 4000;
     int64_t role = 0;  // an array of one
     bool isClosed = false;
 };
@@ -212,6 +213,9 @@ TEST_F(ApplicationPreviews, ComeBackWithoutAnObjectToClose) {
     EXPECT_EQ(show(1, {{"isDetached", "true"}}), "0");
     EXPECT_THAT(codes(app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_PREVIEW)), ElementsAre(8, 4));
     expectAllBack();
+    image = 0;
+    EXPECT_EQ(show(1), "0");
+    EXPECT_THAT(codes(app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT)), ElementsAre(8, 4, 5));
     app.answer(JNI_ACTION_NEW_GLOBAL_REF, TransactMap());  // the application has no room for more
     EXPECT_EQ(show(2), "0");
     app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_PREVIEW);
