@@ -124,12 +124,13 @@ void VYNAlgoPipeline::createNodes(AlgoPreviewProcessData* item) {
     m_nodeCount = static_cast<uint32_t>(names.size());
     m_nodeMissing = false;
     for (size_t i = 0; i < names.size(); ++i) {
-        VYNAlgoNode* const node =
+        VYNAlgoNode* node =
             m_createNode ? m_createNode(names[i], this, VYN_NEW(AlgoPreviewProcessData, item)) : nullptr;
+        if (node && !node->isRunning()) VYN_DELETE(node);  // it would keep every frame
         addNode(node);
         VYN_LOGI(ALGO_PIPELINE, "[%s] init [%s], totalCnt: %zu, m_nodeCount: %u", m_name.c_str(), names[i].c_str(),
                  names.size(), m_nodeCount.load());
-        if (node && node->isRunning()) continue;
+        if (node) continue;
         m_nodeMissing = true;
         ++m_nodeInitDone;
     }
@@ -410,7 +411,7 @@ void VYNAlgoPipeline::notifyNodeFinish(AlgoPreviewProcessData* item, const std::
 void VYNAlgoPipeline::passOutputOn(AlgoPreviewProcessData* item) {
     const image_info_t* const main = item->mainImage();
     image_info_t& output = item->outputImages.front();
-    if (!main) return;
+    if (!main || !output.imageBuffer) return;  // a node that failed may have fetched no buffer
     image_info_t input = *main;
     input.imageBufferObj = output.imageBufferObj;
     input.imageObj = output.imageObj;
