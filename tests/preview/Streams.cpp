@@ -8,6 +8,7 @@
 #include <pictral/VYNAlgoPipeline.h>
 
 #include <atomic>
+#include <cstring>
 #include <thread>
 
 using testalgos::control;
@@ -156,6 +157,33 @@ TEST_F(Streams, SceneDetectionWorksOnCopiesOfSomeFrames) {
     ASSERT_EQ(send(18), 0);
     answer();
     EXPECT_EQ(g_previewResultData[18].asd.asdResult.currASDIcon, 7) << "captures find the scene with the frame";
+}
+
+TEST_F(Streams, MetadataBufferStaysLockedWhileOthersGetCopies) {
+    create();
+    config.components[PREVIEW_PIPELINE_ASD] = component({"preview_asd"});
+    config.components[PREVIEW_PIPELINE_ASD].mPipelineToCopyFrom = "pipeline_default";
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    while (noticed() < 2) std::this_thread::yield();
+    AHardwareBuffer* buffer = nullptr;
+    ASSERT_EQ(camVynBufferAllocate(100'000, 1, 33, &buffer, 0x33, nullptr), 0);
+    const CameraTags::Block block = CameraTags::newBlock();
+    tags.set(block, "com.kelmar.vyn.result.data", std::vector<char>{'f', 'r', 'a', 'm', 'e', 'I', 'd', ';', ';', '9', ';'});
+    memcpy(PlaneLock(buffer, kLockReadWrite).planes.planes[0].data, block.get(), get_camera_metadata_size(block.get()));
+    std::atomic<int> locksAtQuestion{-1}, locksAtResult{-1};
+    inCallback = [&](int message, const auto&) {
+        const int locks = static_cast<int>(standin::stateOf(buffer).locks);
+        if (message == CALLBACK_MSG_METADATA_REF) locksAtQuestion = locks;
+        if (message == kResult) locksAtResult = locks;
+    };
+    image_info_t image = lend(9, 0);
+    image.metaBuffer = buffer;
+    ASSERT_EQ(manager->dispatchInputData({}, {image}, nullptr, {}, {}), 0);
+    answers(2);
+    EXPECT_EQ(locksAtQuestion, 1);
+    EXPECT_EQ(locksAtResult, 0);
+    inCallback = nullptr;
+    AHardwareBuffer_release(buffer);
 }
 
 TEST_F(Streams, BusySceneDetectionTakesNothingFromTheWindow) {
