@@ -114,7 +114,7 @@ void VYNPreviewManager::packPreviewResult(callback_data_t& result, AlgoPreviewPr
         updateGamma(facts, tags, item->physicCameraId, m_hlgGammaStr, m_srgbGammaStr, hlgGamma, srgbGamma);
 
     const bool asList = item->param("result_using_string", false) && m_vynResultUsingString;
-    ResultWriter out(asList ? &result.image.reserveValue : nullptr);
+    ResultWriter out(asList ? &result.params : nullptr);
     if (asList) out.add("result_using_string", "true");
 
     const ASDPipelineResult& asd = m_result.asd;
@@ -161,7 +161,7 @@ void VYNPreviewManager::packPreviewResult(callback_data_t& result, AlgoPreviewPr
     out.add("preview_srgb_gamma", srgbGamma);
 
     if (asList) {
-        VYN_LOGD(BLOCK, "callBackImg[0].reserveValue.size: %zu", result.image.reserveValue.size());
+        VYN_LOGD(BLOCK, "callBackImg[0].reserveValue.size: %zu", result.params.size());
         return;
     }
     const int written = VYNMetadata::setMetadata(result.pInputImages->front().logicMetadata, tags, kResultTag,

@@ -2,6 +2,7 @@
 
 #include "PreviewClient.h"
 
+#include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "preview/PreviewResults.h"
 
@@ -263,6 +264,27 @@ TEST_F(Frames, ResultsKeepTheLastCurvesThatWereFound) {
             EXPECT_THAT(gamma, testing::StartsWith("[0, 0, 0")) << "nothing is known yet";
         else
             EXPECT_THAT(gamma, testing::StartsWith("[0, 4, 8")) << hasCurve;
+    }
+    inCallback = nullptr;
+}
+
+TEST_F(Frames, ResultsArePairsForClientsThatWantThemSo) {
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               R"({"com.kelmar.vyn.result.using.string": {"type": "int", "value": [1]}})");
+    const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
+    ASSERT_EQ(VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY), 0);
+    create();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    KV info;
+    inCallback = [&](int type, const std::vector<callback_data_t>& results) {
+        info.clear();
+        camVynSetResultInfo(results[0], type, info);
+    };
+    for (const char* wanted : {"false", "true"}) {
+        ASSERT_EQ(send(1, {{"result_using_string", wanted}}), 0);
+        answer();
+        EXPECT_EQ(VYNParamsHolder::get(info, "result_using_string"), wanted == std::string("true") ? "true" : "");
+        EXPECT_EQ(VYNParamsHolder::get(info, "buffer_Timestamp"), wanted == std::string("true") ? "1001" : "");
     }
     inCallback = nullptr;
 }
