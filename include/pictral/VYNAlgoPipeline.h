@@ -91,6 +91,8 @@ public:
 
 private:
     std::string shortName() const { return m_name.substr(sizeof("pipeline_") - 1); }
+    // Frames that it didn't see say nothing about the scene, and nobody looks at them.
+    bool isDetection() const { return m_name == "pipeline_asd"; }
     size_t heldImages();
 
     // ---- beginning and end

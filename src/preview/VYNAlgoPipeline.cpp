@@ -305,7 +305,7 @@ int VYNAlgoPipeline::sendToProcess(AlgoPreviewProcessData* item) {
         VYN_LOGD(ALGO_PIPELINE, "process node[%s %p] is ignored!",
                  m_nodes.empty() ? "" : m_nodes.front()->getName().c_str(), static_cast<void*>(nullptr));
         if (item->previewCallbackType != kToWindow) deliverBuffer(nullptr, item, 0);
-        dataCallBack(item, CALLBACK_MSG_PREVIEW_RESULT, true);
+        dataCallBack(item, isDetection() ? CALLBACK_MSG_DROP_FRAME : CALLBACK_MSG_PREVIEW_RESULT, true);
         return 0;
     }
     chooseOutput(item, first, producer);
@@ -337,7 +337,7 @@ int VYNAlgoPipeline::answerDisabled(AlgoPreviewProcessData* item) {
     const bool detach = item->previewResult.needDetach;
     VYN_LOGI(ALGO_PIPELINE, "[%s] not enable! dataCallBack directly, hold: %d, isNeedDetach: %d, holdImages: %zu",
              m_name.c_str(), held, detach, heldImages());
-    const bool drop = m_name == "pipeline_video" && !held && !detach;
+    const bool drop = isDetection() || (m_name == "pipeline_video" && !held && !detach);
     dataCallBack(item, drop ? CALLBACK_MSG_DROP_FRAME : CALLBACK_MSG_PREVIEW_RESULT, isPipelineForPreview(this));
     return 0;
 }

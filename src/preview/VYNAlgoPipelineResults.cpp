@@ -172,12 +172,11 @@ callback_data_t VYNAlgoPipeline::resultOf(AlgoPreviewProcessData* item, int mess
     const bool isDefault = m_name == "pipeline_default";
     result.pipelineName = isDefault && item->pipelineIdxToRun == PREVIEW_PIPELINE_VIDEO ? "pipeline_video" : m_name;
 
-    const bool isDetection = m_name == "pipeline_asd";  // its pictures are for nobody to see
-    bool hasImage = item->previewCallbackType == kToResult && !isDetection;
+    bool hasImage = item->previewCallbackType == kToResult && m_name != "pipeline_asd";
     if (m_name == "pipeline_capture") {
         hasImage = true;
         if (isLastOfCapture(item) && !item->param("capture_need_reprocess", true)) sendToSnapshot(item);
-    } else if ((direct || isDefault) && !isDetection && item->previewCallbackType == kToWindow &&
+    } else if ((direct || isDefault) && item->previewCallbackType == kToWindow &&
                message == CALLBACK_MSG_PREVIEW_RESULT) {
         deliverDirectly(item);
     }

@@ -186,10 +186,15 @@ TEST_F(Streams, MetadataBufferStaysLockedWhileOthersGetCopies) {
     AHardwareBuffer_release(buffer);
 }
 
-TEST_F(Streams, BusySceneDetectionTakesNothingFromTheWindow) {
+TEST_F(Streams, BusySceneDetectionChangesNeitherWindowNorScene) {
     create();
     window = standin::newWindow();
-    control().nodes["preview_asd"].isReady = [](AlgoPreviewProcessData*) { return false; };
+    std::atomic<bool> isBusy{false};
+    control().nodes["preview_asd"].isReady = [&](AlgoPreviewProcessData*) { return !isBusy; };
+    control().nodes["preview_asd"].process = [](auto&, auto&, AlgoPreviewProcessData* item) {
+        item->previewResult.asd.asdResult.currASDIcon = 7;
+        return 0;
+    };
     config.components[PREVIEW_PIPELINE_ASD] = component({"preview_asd"});
     config.components[PREVIEW_PIPELINE_ASD].mPipelineToCopyFrom = "pipeline_default";
     ASSERT_EQ(init({"preview_fb"}), 0);
@@ -198,7 +203,9 @@ TEST_F(Streams, BusySceneDetectionTakesNothingFromTheWindow) {
         ASSERT_EQ(send(frame), 0);
         answers(2);
         ASSERT_THAT(shown(), ElementsAre(101)) << frame;
+        isBusy = true;
     }
+    EXPECT_EQ(g_previewResultData[39].asd.asdResult.currASDIcon, 7);
 }
 
 TEST_F(Streams, NodeFeedsAnotherPipelineWithItsWork) {
