@@ -2,10 +2,12 @@
 
 #include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "base/VYNUtils.h"
 #include "storage/VYNFileStorage.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
+#include <pictral/VynBuffer.h>
 
 #include <utility>
 
@@ -83,16 +85,21 @@ void callNodes(VYNPreProcessorCore::DelayedCalls& calls, std::vector<std::shared
     });
 }
 
-// The copy has metadata and references of its own.
+// With pixels of its own: the job may wait until the capture is stored and the camera has its frames back.
 bool copyInfoForPreProcess(PictralData& to, int toIndex, const PictralData& from, int fromIndex) {
     if (fromIndex < 0 || fromIndex >= std::min(from.frameNum, kMaxInputFrames)) return false;
+    const auto copyOf = [](AHardwareBuffer* buffer) {
+        return BufferRef(static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(buffer, nullptr, false)));
+    };
+    const VYNBufferInfo& frame = from.vynInputBuff[fromIndex];
+    BufferRef image = copyOf(frame.imageBuffer);
+    if (!image) return false;
     VYNBufferInfo& slot = to.vynInputBuff[toIndex];
-    if (!from.vynInputBuff[fromIndex].imageBuffer) return false;
-    slot = from.vynInputBuff[fromIndex];
+    slot = frame;
+    slot.imageBuffer = image.release();
+    slot.tdataBuffer = copyOf(frame.tdataBuffer).release();
     slot.subImageBuffer = nullptr;
     slot.nativeBlock = nullptr;
-    for (AHardwareBuffer* buffer : {slot.imageBuffer, slot.tdataBuffer})
-        if (buffer) VYN_BUFFER_ACQUIRE(buffer);
     to.logicMetadata[toIndex] = VYNMetadata::copyMetadata(from.logicMetadata[fromIndex]);
     to.physicMetadata[toIndex] = VYNMetadata::copyMetadata(from.physicMetadata[fromIndex]);
     return true;

@@ -77,6 +77,10 @@ protected:
             capture.logicMetadata[i] = newMetadata(i);
         }
         preProcessor->getRefObserver()->onRefGenerated(&capture);
+        for (int i = 0; i < 2; ++i) {  // the camera has them back
+            const PlaneLock lock(capture.vynInputBuff[i].imageBuffer, kLockReadWrite);
+            memset(lock.planes.planes[0].data, 0, lock.planes.size);
+        }
         capture.pParamsHolder = nullptr;
     }
     // What a replay gets: the identity in the mask, or 0.
@@ -101,12 +105,21 @@ protected:
 
 TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
     std::atomic<int64_t> frame{-1};
+    std::atomic<bool> isWhole{false};
     control().on(PROCESS, kDevelop, {.run = [&](PictralData* data) {
+                     const BufferRef taken(newFrame(1));
+                     const PlaneLock expected(taken.get(), kLockRead);
+                     const PlaneLock found(data->vynInputBuff[0].imageBuffer, kLockRead);
+                     isWhole =
+                         memcmp(expected.planes.planes[0].data, found.planes.planes[0].data, expected.planes.size) == 0;
                      frame = data->vynInputBuff[0].frameId;
                      return 0;
                  }});
+    preProcessor->getRefObserver()->setQuickTaskBlock(true);
     take(5);
+    preProcessor->getRefObserver()->setQuickTaskBlock(false);
     ASSERT_TRUE(waitFor([] { return runs() == 1; }));
+    EXPECT_TRUE(isWhole);
     EXPECT_EQ(replay(5), 5);
     EXPECT_EQ(frame, 1);
     EXPECT_EQ(replay(5), 0) << "each result is given once";

@@ -381,8 +381,8 @@ TEST_F(QuickPicture, TheFullSizePictureHasTheWatermarkOfItsCapture) {
         answer.makeupWidth = 1;
         answer.reserveValue = {{"watermark_makeup_x", "12"}, {"watermark_border_Y", "7"}};
         const KV request = messages(14).back().results[0].params;
-        (*reinterpret_cast<QuickWatermarkFunc*>(
-            VYNParamsHolder::get<int64_t>(request, "get_quick_watermark_ptr", 0)))(answer);
+        const auto give = VYNParamsHolder::get<int64_t>(request, "get_quick_watermark_ptr", 0);
+        (*reinterpret_cast<QuickWatermarkFunc*>(give))(answer);
     };
     struct Drawn {
         int makeupX, borderY, watermark;
