@@ -1,8 +1,8 @@
 #include "preprocess/PreProcObservers.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
+#include "model/Names.h"
 #include "storage/VYNFileStorage.h"
 
 #include <pictral/VYNCoreLog.h>
