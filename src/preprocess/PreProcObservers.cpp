@@ -2,6 +2,7 @@
 
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
+#include "image/RawInput.h"
 #include "model/Names.h"
 #include "storage/VYNFileStorage.h"
 
@@ -85,23 +86,25 @@ void callNodes(VYNPreProcessorCore::DelayedCalls& calls, std::vector<std::shared
     });
 }
 
-// With pixels of its own: the job may wait until the capture is stored and the camera has its frames back.
+// With pixels of its own: the job may wait until the capture is stored and the camera has its frames back. Of raw
+// frames these are the ones that the replay will see.
 bool copyInfoForPreProcess(PictralData& to, int toIndex, const PictralData& from, int fromIndex) {
     if (fromIndex < 0 || fromIndex >= std::min(from.frameNum, kMaxInputFrames)) return false;
     const auto copyOf = [](AHardwareBuffer* buffer) {
         return BufferRef(static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(buffer, nullptr, false)));
     };
     const VYNBufferInfo& frame = from.vynInputBuff[fromIndex];
-    BufferRef image = copyOf(frame.imageBuffer);
-    if (!image) return false;
-    VYNBufferInfo& slot = to.vynInputBuff[toIndex];
-    slot = frame;
-    slot.imageBuffer = image.release();
-    slot.tdataBuffer = copyOf(frame.tdataBuffer).release();
-    slot.subImageBuffer = nullptr;
-    slot.nativeBlock = nullptr;
-    to.logicMetadata[toIndex] = VYNMetadata::copyMetadata(from.logicMetadata[fromIndex]);
-    to.physicMetadata[toIndex] = VYNMetadata::copyMetadata(from.physicMetadata[fromIndex]);
+    MetaRef logic(VYNMetadata::copyMetadata(from.logicMetadata[fromIndex]));
+    MetaRef physic(VYNMetadata::copyMetadata(from.physicMetadata[fromIndex]));
+    VYNBufferInfo copy = frame;
+    if (!cropRawInput(from, copy, logic.get(), physic.get())) copy.imageBuffer = copyOf(frame.imageBuffer).release();
+    if (!copy.imageBuffer) return false;
+    copy.tdataBuffer = copyOf(frame.tdataBuffer).release();
+    copy.subImageBuffer = nullptr;
+    copy.nativeBlock = nullptr;
+    to.vynInputBuff[toIndex] = copy;
+    to.logicMetadata[toIndex] = logic.release();
+    to.physicMetadata[toIndex] = physic.release();
     return true;
 }
 
@@ -172,6 +175,8 @@ RecordRef VYNPreProcessor::RefProcessorObserver::copyDataForPreprocess(const Pic
     copy->frameNum = source.frameNum;
     copy->algoFlag = source.algoFlag;
     copy->cropRect = source.cropRect;
+    if (const CropedInfo& cut = copy->vynInputBuff[0].cropInfo; cut.croped != 0)
+        static_cast<__tag_rect&>(copy->cropRect) = {0, 0, cut.width, cut.height};
     copy->capMode = source.capMode;
     copy->cameraId = source.cameraId;
     copy->physicCameraId = source.physicCameraId;
