@@ -1,3 +1,5 @@
+// The camera hardware develops pairs of raw frames with two exposures.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"

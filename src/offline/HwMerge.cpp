@@ -1,12 +1,15 @@
+// The camera hardware merges the noise out of several frames.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "image/AlignSamples.h"
 #include "image/CropTags.h"
 #include "image/kernel/CopyRect.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 #include "model/PixelFormats.h"
 #include "model/VYNBufferManager.h"
 

@@ -1,11 +1,13 @@
+// The camera hardware merges raw frames into one.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNUtils.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 #include "model/PixelFormats.h"
 #include "model/VYNBufferPool.h"
 

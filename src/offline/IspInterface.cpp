@@ -3,10 +3,10 @@
 #include "offline/HwProcess.h"
 #include "offline/HwSteps.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 
 #include <pictral/JpegCodecState.h>
 #include <pictral/VYNCoreLog.h>
