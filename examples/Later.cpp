@@ -6,6 +6,7 @@
 #include "QuickPicture.h"
 #include "Result.h"
 
+#include <pictral/DeferJobCommands.h>
 #include <pictral/PictralApi.h>
 
 #include <fcntl.h>
@@ -33,9 +34,8 @@ constexpr char kUsage[] =
 
 constexpr char kRawTitle[] = "raw";                                 // of bursts whose picture is a DNG
 constexpr char kNotProcessed[] = "REASON_PROCESS_DEFERJOB_FAILED";  // the burst itself is good
-enum Command { START = 0, FINISH = 5, WRITE_TO_DISK = 6, IS_EXIST = 8, GET_NUMBER = 9, HAS_CACHE = 11 };
 
-int64_t ask(Command command, const KV& params = {}) {
+int64_t ask(DeferJobExecuteCmd command, const KV& params = {}) {
     KV answer;
     camVynExcuteDeferJob(command, params, answer);
     const std::string result = find(answer, "resultinfo_defer_job_execute_result");
@@ -161,7 +161,7 @@ bool keep(const News& news, const Options& options) {
     const bool isKept = report(news.result, named) && syncToDisk(named.output);
     KV params{{"identity", news.identity}};
     if (!isKept) params.push_back({"defer_job_app_save_fail", "not written"});
-    ask(FINISH, params);
+    ask(DJ_CMD_FINISH, params);
     return isKept;
 }
 
@@ -190,9 +190,9 @@ int storeForLater(const Burst& burst, const Options& options) {
     for (auto& [key, value] : params)
         if (key == "capture_algo_list") value += ",vyn_algo_upscale";  // the first picture has the full size
     const bool isTaken = takeBurst(burst, params);
-    ask(WRITE_TO_DISK, {{"is_syn_write_disk", "1"}});
+    ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});
     const std::optional<News> failure = takeNews(false);
-    if (!isTaken || failure || ask(HAS_CACHE) != 0) {
+    if (!isTaken || failure || ask(DJ_CMD_HAS_CACHE) != 0) {
         fprintf(stderr, "The burst could not be stored. %s\n", failure ? failure->failure.c_str() : "");
         end(EXIT_FAILURE);
     }
@@ -210,13 +210,13 @@ int finish(const std::vector<std::string>& arguments) {
     }
     if (!canWrite(nameOf("0", options->output))) return EXIT_FAILURE;
     openLibrary(*options);
-    ask(IS_EXIST);  // reads the store, and tells of bursts that are of no use
+    ask(DJ_CMD_IS_EXIST);  // reads the store, and tells of bursts that are of no use
     bool isGood = true;
     while (const std::optional<News> news = takeNews(false)) isGood = tellFailure(*news);
-    const int64_t count = ask(GET_NUMBER);
+    const int64_t count = ask(DJ_CMD_GET_NUMBER);
     if (count == 0) puts("No burst is stored");
     for (int64_t i = 0; i < count; ++i) {
-        ask(START);
+        ask(DJ_CMD_START);
         const News news = *takeNews(true);
         if (news.failure.empty()) {
             if (keep(news, *options)) continue;
@@ -225,9 +225,9 @@ int finish(const std::vector<std::string>& arguments) {
         }
         isGood = tellFailure(news);
         if (news.failure != kNotProcessed) continue;
-        ask(FINISH, {{"identity", news.identity}, {"defer_job_app_save_fail", news.failure}});
+        ask(DJ_CMD_FINISH, {{"identity", news.identity}, {"defer_job_app_save_fail", news.failure}});
         break;
     }
-    ask(WRITE_TO_DISK, {{"is_syn_write_disk", "1"}});  // also what was finished is now gone from there
+    ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});  // also what was finished is now gone from there
     end(isGood ? EXIT_SUCCESS : EXIT_FAILURE);
 }

@@ -164,8 +164,10 @@ int hwR2RDoProcess(PictralData* data) {
         AHardwareBuffer*& image = data->vynInputBuff[enlarged].imageBuffer;
         image = static_cast<AHardwareBuffer*>(VYNFormatConverter::unpackOneImage(image, true, -1, -1));
     }
-    const int waited = client.waitCaptureResultCompletedSeparatelyAidl(data);
-    if (result == 0) result = waited;
+    if (result == 0)
+        result = client.waitCaptureResultCompletedSeparatelyAidl(data);
+    else
+        client.waitCaptureResultCompleted(nullptr, nullptr);  // frames that stay raw keep their metadata
     QcomHardJpegHelper::getInstance().mLastReqId = static_cast<uint32_t>(client.getReqId());
     if (result != 0) {
         VYN_LOGE(HW_JPEG, "R2R failed!");
