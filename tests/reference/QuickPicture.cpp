@@ -194,6 +194,22 @@ TEST_F(QuickPicture, WithoutOneTheCaptureGoesOn) {
 
 // ---- raw frames
 
+TEST_F(QuickPicture, OnlyComesWhenItIsWanted) {
+    phone.library("/odm/lib64/libarcsoft_turbo_hdr_grf.so", COMPANIONS_DIR "/libarcsoft_turbo_hdr_grf.so");
+    control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [](PictralData* data) { return replaceImage(data, kNv21); }});
+    // Not asked for, of a cancelled capture, and the usual one.
+    const KV cases[] = {{{"quick_jpeg", "0"}}, {{"need_clear_pipeline", "1"}}, {}};
+    for (KV params : cases) {
+        params.push_back({"capture_feature_type", "9"});
+        start({ALGO_TYPE_TURBO_HDR}, params, kRaw16);
+        request();
+        EXPECT_NE(record->param("ref_frame_index", -1), -1);
+    }
+    finish();
+    ASSERT_EQ(messages(1).size(), 1u);
+    EXPECT_EQ(messages(1)[0].results[0].timeStamp, 3);
+}
+
 TEST_F(QuickPicture, ARawFrameIsDevelopedAndStaysRawInItsCapture) {
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [](PictralData* data) { return replaceImage(data, kNv21); }});
     makeInterface(true);

@@ -320,7 +320,8 @@ void Selection::makeQuickResult(BufferRef binned) {
         VYNJsonParser::getJsonValue("com.kelmar.portrait.support.crop", false, ""))
         params.set("bokeh_crop_by_upscale", true);
     turboFusionReferenceR2Y(data, base, std::move(binned), out, crop, hasCrop ? &found : nullptr);
-    if (processor) processor->process(&data, out.buffers, out.logicMetadata, out.physicMetadata, crop);
+    if (processor && isQuickPictureWanted(data))
+        processor->process(&data, out.buffers, out.logicMetadata, out.physicMetadata, crop);
 }
 
 // Depth is measured with the short exposure of a pair.
