@@ -210,6 +210,14 @@ TEST_F(QuickPicture, OnlyComesWhenItIsWanted) {
     EXPECT_EQ(messages(1)[0].results[0].timeStamp, 3);
 }
 
+// The quick picture is made of a binned frame, the final one of the frames as they are.
+TEST_F(QuickPicture, LeavesTheFramesOfItsCaptureAsTheyWere) {
+    start({}, {{"capture_feature_type", "56"}, {"is_from_camera_extension", "1"}}, kRaw16);
+    request();
+    EXPECT_EQ(record->param("is_quad_to_binning_done"), "1");
+    EXPECT_FALSE(record->param("raw_remosaic_done", false));
+}
+
 TEST_F(QuickPicture, ARawFrameIsDevelopedAndStaysRawInItsCapture) {
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [](PictralData* data) { return replaceImage(data, kNv21); }});
     makeInterface(true);
