@@ -172,7 +172,8 @@ int VYNRefFrameSelector::getRedundantPSLFrameIdxIn2dolCase(PictralData* data) {
 bool VYNRefFrameSelector::shouldSwapSlaveframe(PictralData* data) {
     const auto runs = [data](AlgoType type) { return isAlgoEnabled(data, type); };
     const char* reason = nullptr;
-    if (data->capMode == CAP_MODE_PORTRAIT && (runs(ALGO_TYPE_TURBO_HDR) || runs(ALGO_TYPE_HYBRIDRAW)))
+    if (data->capMode == CAP_MODE_PORTRAIT &&
+        (runs(ALGO_TYPE_TURBO_HDR) || runs(ALGO_TYPE_SUPERNIGHT) || runs(ALGO_TYPE_HYBRIDRAW)))
         reason = "bokeh + turbo/hybrid";
     else if (runs(ALGO_TYPE_MFNR) && runs(ALGO_TYPE_BOKEH))
         reason = "mfnr + bokeh";
