@@ -177,17 +177,15 @@ int Selection::livePhotoMotion() {
 }
 
 void Selection::setFlashList() {
-    void* values = nullptr;
-    size_t count = 0;
-    VYNMetadata::getMetadata(data.logicMetadata[0], vendorTags(data.pVendorTAG),
-                             "com.kelmar.flash.snapshot.trigger.list", &values, &count);
-    if (!values || !library.pSetParam) {
+    GrfFlashList list{};
+    const size_t bytes = VYNMetadata::getRecord(data.logicMetadata[0], vendorTags(data.pVendorTAG),
+                                                "com.kelmar.flash.snapshot.trigger.list", list.values,
+                                                std::min(inputCount(data), kRecorded) * sizeof(int32_t));
+    if (bytes == 0 || !library.pSetParam) {
         VYN_LOGW(LOGIC, "get com.kelmar.flash.snapshot.trigger.list fail");
         return;
     }
-    GrfFlashList list{};
-    list.count = static_cast<int32_t>(std::min({count, static_cast<size_t>(inputCount(data)), std::size(list.values)}));
-    std::copy_n(static_cast<const int32_t*>(values), list.count, list.values);
+    list.count = static_cast<int32_t>(bytes / sizeof(int32_t));
     library.pSetParam(library.engine, FLASH_LIST, &list);
 }
 
