@@ -127,8 +127,9 @@ int Selection::takeChoice(HrPickOutput& found) {
 // In portraits the short exposure of a pair tells the depth.
 int Selection::depthFrameOf(int base) const {
     const int count = static_cast<int>(slots.size());
+    if (base < 0 && count > 0) base = slots.front();
     auto position = static_cast<int>(std::find(slots.begin(), slots.end(), base) - slots.begin());
-    if (position == count) return base < 0 ? 0 : std::clamp(base, 0, std::max(masterNum - 1, 0));
+    if (position == count) return std::clamp(base, 0, std::max(masterNum - 1, 0));
     if (isHR2Dol && data.capMode == CAP_MODE_PORTRAIT && position % 2 == 0 && position < count - 1) ++position;
     return slots[position];
 }
