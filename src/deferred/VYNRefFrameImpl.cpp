@@ -1,13 +1,16 @@
 #include "deferred/VYNRefFrameImpl.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNPlatformClients.h"
 #include "manager/StoredBlocks.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/CameraMap.h"
+#include "model/ExposureFunctions.h"
 #include "model/ExtensionBlocks.h"
+#include "model/Names.h"
 #include "model/PixelFormats.h"
+#include "model/SloganBlocks.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -1,7 +1,7 @@
 #include "reference/process/QuickWatermark.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
+#include "model/CaptureKind.h"
 #include "reference/process/QuickAlgoList.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 

@@ -1,12 +1,13 @@
 #include "reference/process/VYNRefFrameProcessor.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "capture/AlgoUnitStatusMgr.h"
+#include "model/CaptureImages.h"
 #include "model/ExtensionBlocks.h"
+#include "model/Names.h"
 #include "reference/process/QuickGl.h"
 
 #include <pictral/AlgoInterface.h>

@@ -3,15 +3,17 @@
 #include "reference/process/VYNRefFrameProcessor.h"
 
 #include "algo/AlgoRun.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "capture/AlgoUnitStatusMgr.h"
 #include "image/AlignSamples.h"
 #include "image/RawInput.h"
+#include "model/CaptureImages.h"
+#include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
 #include "model/PixelFormats.h"
+#include "model/SloganBlocks.h"
 #include "reference/process/QuickAlgoList.h"
 
 #include <pictral/AlgoInterface.h>

@@ -4,9 +4,11 @@
 
 #include "algo/AlgoRun.h"
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNUtils.h"
+#include "model/CaptureImages.h"
+#include "model/CaptureKind.h"
+#include "model/Names.h"
 #include "reference/process/QuickAlgoList.h"
 #include "reference/process/QuickGl.h"
 #include "reference/process/QuickWatermark.h"
