@@ -69,6 +69,7 @@ protected:
         capture.identity = identity;
         for (const char* key : {"capture_job_type", "ref_frame_index"}) params.set(key, "1");
         params.set("burst_capture_type", "0");
+        params.set("raw_remosaic_done", "1");  // the image of the quick picture was binned, the frame was not
         preProcessor->getRefObserver()->onStartCapture(&capture);
         capture.frameNum = 2;
         for (int i = 0; i < 2; ++i) {
@@ -103,6 +104,7 @@ TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
     std::atomic<int64_t> frame{-1};
     control().on(PROCESS, kDevelop, {.run = [&](PictralData* data) {
                      frame = data->vynInputBuff[0].frameId;
+                     EXPECT_FALSE(data->param("raw_remosaic_done", false));
                      return 0;
                  }});
     take(5);
