@@ -247,6 +247,7 @@ int64_t AlgoInterface::PreprocessPass::runWithoutQuickResult() {
         }
         setBase(base);
     }
+    VYN_LOGI(LOGIC, "isQuickJpegSupport is false");
     if (callback) callback(&data);
     return -1;
 }

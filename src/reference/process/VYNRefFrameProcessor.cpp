@@ -111,7 +111,10 @@ bool VYNRefFrameProcessor::hasWork() {
 
 VYNRefFrameProcessor::Record VYNRefFrameProcessor::newRecord() {
     beginWork();
-    return Record(VYN_NEW(PictralData), {this});
+    Record record(VYN_NEW(PictralData), {this});
+    record->pAlgoInterface = mAlgoInterface;  // the records of captures don't always name them
+    record->ispDeviceMgr = mAlgoInterface->getIspDeviceMgr();
+    return record;
 }
 
 void VYNRefFrameProcessor::RecordEnd::operator()(PictralData* record) const {
