@@ -1,8 +1,7 @@
-// The early picture of a capture, which comes with a preview result: as a bitmap to show, or as a JPEG to keep until the
-// final one.
+// The early picture of a capture, which comes with a preview result: as a bitmap to show, or as a JPEG to keep until
+// the final one.
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "callback/VynCallbackExtension.h"
 #include "callback/VynCallbackPreview.h"

@@ -1,3 +1,5 @@
+// Commands of the application about preview windows, pipelines and their nodes.
+
 #include "client/Commands.h"
 
 #include "base/VYNText.h"

@@ -2,11 +2,12 @@
 
 #include "deferred/VYNDeferJobGoverner.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/CameraMap.h"
 #include "model/PixelFormats.h"
+#include "model/SloganBlocks.h"
 #include "model/VYNBufferPool.h"
 
 #include <pictral/VYNCoreLog.h>

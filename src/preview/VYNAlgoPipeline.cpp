@@ -1,10 +1,10 @@
 #include <pictral/VYNAlgoPipeline.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "base/VYNTimer.h"
+#include "model/Names.h"
 #include "model/PixelFormats.h"
 #include "model/VYNBufferManager.h"
 #include "preview/PreviewFrames.h"

@@ -3,12 +3,12 @@
 #include <pictral/VYNAlgoPipeline.h>
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "client/ClientState.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/SloganBlocks.h"
 #include "preview/PreviewFrames.h"
 
 #include <pictral/PictralApi.h>

@@ -3,9 +3,9 @@
 #include "preview/VYNPreviewManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
+#include "preview/PreviewNames.h"
 #include "preview/PreviewResults.h"
 
 #include <pictral/VYNCoreLog.h>
