@@ -28,11 +28,13 @@ KV withOwnOf(const KV& live, KV recorded) {
     return recorded;
 }
 
-// These, sizes, and what differs from one capture to the next.
-bool staysLive(const std::string& key) {
-    return belongsToProcess(key) || key.find("size") != std::string::npos ||
-           std::any_of(std::begin(gPerCaptureKeys), std::end(gPerCaptureKeys),
+bool belongsToCapture(const std::string& key) {
+    return std::any_of(std::begin(gPerCaptureKeys), std::end(gPerCaptureKeys),
                        [&](const char* each) { return key == each; });
+}
+
+bool staysLive(const std::string& key) {
+    return belongsToProcess(key) || belongsToCapture(key) || key.find("size") != std::string::npos;
 }
 
 enum ValueKind { WHOLE_NUMBER, DECIMAL, TRUTH, TEXT };
@@ -137,7 +139,8 @@ void SimulationReplay::beginCapture() {
     }
 }
 
-// The recorded list, and behind it every live pair that differs: of two values for a key the last one counts.
+// The recorded list, and behind it every live pair that differs: of two values for a key the last one counts. Some
+// readers take the first one, though, and must not mistake this capture for the recorded one.
 void SimulationReplay::simulationStartCapture(KV& params) {
     const std::lock_guard lock(mMutex);
     beginCapture();
@@ -147,6 +150,8 @@ void SimulationReplay::simulationStartCapture(KV& params) {
     const size_t liveCount = params.size();
     if (!loadList(paramsPath("startCapture", capture()), params)) return;
     if (!isAlike(live, params, liveCount)) VYN_LOGE(LOGIC, "[SMULT_DEBUG], dumpInvalid:%d]", 2);
+    for (auto& [key, value] : params)
+        if (belongsToCapture(key) && live.count(key) > 0) value = live[key];
     const size_t recorded = params.size();
     for (const auto& [key, value] : live)
         if (std::none_of(params.begin(), params.begin() + recorded, [&, &key = key, &value = value](const auto& pair) {
@@ -250,15 +255,14 @@ void SimulationReplay::simulationProcessImages(std::vector<image_info_t>& frames
     std::map<std::string, std::string> live;
     for (const auto& [key, value] : params)
         if (staysLive(key)) live[key] = value;
-    if (loadList(paramsPath("processImages", capture()), params)) {
-        std::erase_if(params, [&](const auto& pair) { return staysLive(pair.key) && live.count(pair.key) == 0; });
-        for (auto& [key, value] : params)
-            if (staysLive(key)) value = live[key];
-    }
+    loadList(paramsPath("processImages", capture()), params);
     if (comesWithRequest())
-        for (image_info_t& frame : frames) replayFrame(frame, params);
+        for (image_info_t& frame : frames) replayFrame(frame, params);  // which may replace the parameters once more
     else if (!mSent.empty())
         frames = std::exchange(mSent, {});
+    std::erase_if(params, [&](const auto& pair) { return staysLive(pair.key) && live.count(pair.key) == 0; });
+    for (auto& [key, value] : params)
+        if (staysLive(key)) value = live[key];
     if (mIsMultiple) ++mCapture;
 }
 

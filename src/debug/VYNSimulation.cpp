@@ -173,10 +173,6 @@ void VYNSimulation::simulationPreviewDataResult(int64_t frameId, ProcessDataResu
         VYN_LOGE(LOGIC, "[SMULT_ERROR] ,no find previewResultData frameNumber:%lld", static_cast<long long>(frameId));
 }
 
-void VYNSimulation::simulationDumpVendorTAG(const VYNVendorTagMap& vendorTags) {
-    if (const Instance instance = current()) instance->dumpVendorTags(vendorTags);
-}
-
 std::string VYNSimulation::frameName(const image_info_t& frame, int capture) {
     VynBufferPlanes planes;
     if (const PlaneLock lock(frame.imageBuffer, kLockReadWrite); lock) planes = lock.planes;

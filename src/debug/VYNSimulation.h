@@ -53,9 +53,8 @@ public:
     virtual void simulationAfterProcess() {}
     virtual void simulationPreviewDecision(decisionResult_info_t& result, const void* metadata, const KV& params) = 0;
 
-    // Hooks of the capture manager.
+    // For the capture manager.
     static void simulationPreviewDataResult(int64_t frameId, ProcessDataResult& result);  // unchanged: none recorded
-    static void simulationDumpVendorTAG(const VYNVendorTagMap& vendorTags);
 
     int32_t state() const { return mState; }
     const std::string& caseId() const { return mCaseId; }
@@ -67,7 +66,6 @@ protected:
 
     virtual void prepare(int) {}  // for as many captures
     virtual bool previewResult(int64_t, ProcessDataResult&) { return false; }
-    virtual void dumpVendorTags(const VYNVendorTagMap&) {}
 
     // The name of a frame's files behind the word for their kind: frames with the same buffers are numbered.
     std::string frameName(const image_info_t& frame, int capture);
