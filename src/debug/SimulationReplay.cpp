@@ -202,6 +202,9 @@ bool SimulationReplay::replayImage(image_info_t& frame, Frame& recorded) {
         return false;
     }
     if (!mIsCopied) {
+        int dataspace = 0;  // the files don't tell it, and the encoder needs it
+        if (camVynBufferGetDataspace(frame.imageBuffer, &dataspace) == 0)
+            camVynBufferSetDataspace(recorded.images.back().get(), dataspace);
         frame.imageBuffer = recorded.images.back().release();
         recorded.images.pop_back();
         return true;

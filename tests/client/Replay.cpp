@@ -77,6 +77,27 @@ TEST_F(Replay, GivesThePictureOfTheRecording) {
     EXPECT_EQ(nullptr, VYNSimulation::current());
 }
 
+TEST_F(Replay, HasTheColoursOfTheRecording) {
+    constexpr int kVideoColours = 0x10C10000;
+    const auto take = [this](const KV& params, int luma) {
+        EXPECT_EQ(start(params), 0);
+        KV answer;
+        for (const int i : {1, 2}) {
+            const image_info_t colourful = image(i, luma);
+            EXPECT_EQ(camVynBufferSetDataspace(colourful.imageBuffer, kVideoColours), 0);
+            EXPECT_EQ(camVynAddFrameBuff({colourful}, params, {}, answer), 0);
+        }
+        EXPECT_EQ(request(params), 0);
+        return result().jpeg;
+    };
+    init();
+    const auto recorded = take(capture(1, 2, recording("case1")), 100);
+    deinit();
+    beginReplay();
+    EXPECT_EQ(recorded, take(blank(2), kBlank));
+    deinit();
+}
+
 TEST_F(Replay, OfSeveralCapturesGoesThroughThemInOrder) {
     standin::property("vendor.camera.simulation.multiple.enable", "1");
     init();
