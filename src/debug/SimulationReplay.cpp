@@ -79,7 +79,12 @@ void SimulationReplay::prepare(int times) {
 void SimulationReplay::load(int times) {
     mTimes = std::max(mTimes, times);
     if (mCapture >= mCaptures.size()) return;
-    for (const std::string& name : mCaptures[mCapture]) loadFile(name, mIsCopied ? 1 : times);
+    const CaseNames& names = mCaptures[mCapture];
+    for (size_t i = 0; i < names.size(); ++i) {
+        VYN_LOGI(LOGIC, "[SMULT_DEBUG] loadFilesName [%d/%d] filePath:%s", static_cast<int>(i),
+                 static_cast<int>(names.size()), (mCaseDir + names[i]).c_str());
+        loadFile(names[i], mIsCopied ? 1 : times);
+    }
 }
 
 void SimulationReplay::loadFile(const std::string& name, int times) {

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <pictral/VYNRecords.h>
+#include <pictral/VYNSimulationCase.h>
 
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -83,9 +85,17 @@ protected:
     std::map<std::string, int> mFrameCounts;  // by name, of this capture
 
 private:
+    friend bool android::VYNSimulationCaseIdChange(const decisionInput_info_t&, int32_t, bool);
     static std::shared_ptr<VYNSimulation> make(const SimulationSettings& settings, PreviewResultFunc previewResult);
     static void begin(const SimulationSettings& settings, PreviewResultFunc previewResult);
     static std::shared_ptr<VYNSimulation> waitingFor(int64_t identity);
+    static std::shared_ptr<VYNSimulation> dropOldest(
+        const std::function<bool(const std::shared_ptr<VYNSimulation>&)>& isMeant);
+    static int countBegunFor(int state);
+    static int referencesTo(const std::shared_ptr<VYNSimulation>& instance);
+    static bool isInside(const std::string& caseId);  // it becomes a folder below that of all cases
+
+    static constexpr int32_t kMostTimes = 10;
 
     const int32_t mBegunFor;  // its first state: a replay without images is switched off
 
