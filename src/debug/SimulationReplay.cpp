@@ -228,6 +228,8 @@ void SimulationReplay::simulationFramesSent(const std::vector<image_info_t>& liv
                                             const std::vector<image_info_t>& sent, bool areTaken) {
     const std::lock_guard lock(mMutex);
     for (size_t i = 0; i < std::min(live.size(), sent.size()); ++i) {
+        if (!areTaken)
+            std::erase_if(mSent, [&](const image_info_t& each) { return each.imageBuffer == sent[i].imageBuffer; });
         const auto replaced = mReplaced.find(sent[i].imageBuffer);
         if (replaced == mReplaced.end()) continue;
         const std::string name = std::move(replaced->second);
@@ -242,7 +244,6 @@ void SimulationReplay::simulationFramesSent(const std::vector<image_info_t>& liv
         release(refused, live[i]);
         --mFrameCounts[name.substr(0, name.rfind('_'))];
         mPreviewResults.erase(refused.frameId);
-        std::erase_if(mSent, [&](const image_info_t& each) { return each.imageBuffer == sent[i].imageBuffer; });
     }
 }
 
