@@ -1,10 +1,13 @@
-#include "base/VYNCaptureUtils.h"
+// The request's first step: the base frame is chosen, the quick picture starts, algorithms prepare themselves.
+
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "capture/AlgoUnitStatusMgr.h"
 #include "manager/VYNManagerBase.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 #include "model/InputSlots.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 #include "reference/select/VYNRefFrameSelector.h"
@@ -243,6 +246,7 @@ int64_t AlgoInterface::PreprocessPass::runWithoutQuickResult() {
         }
         setBase(base);
     }
+    VYN_LOGI(LOGIC, "isQuickJpegSupport is false");
     if (callback) callback(&data);
     return -1;
 }

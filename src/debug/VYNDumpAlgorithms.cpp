@@ -1,8 +1,9 @@
 // The images that algorithms take and give, for those that are selected.
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNProperties.h"
 #include "encode/EncodeDump.h"
+#include "model/CaptureKind.h"
+#include "model/Names.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>

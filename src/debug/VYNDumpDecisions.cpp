@@ -1,10 +1,10 @@
 // Initialisations and preview decisions in files below the dump root. A property says whether they are written or take
 // the place of live ones; it is read at every call. The folders must exist.
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonFile.h"
 #include "base/VYNProperties.h"
 #include "debug/JsonMembers.h"
+#include "model/Names.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>

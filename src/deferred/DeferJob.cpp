@@ -2,11 +2,13 @@
 
 #include "deferred/DeferJob.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/CameraMap.h"
+#include "model/Names.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>

@@ -2,12 +2,13 @@
 
 #include "deferred/VYNDeferJobGoverner.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/CameraMap.h"
 #include "model/PixelFormats.h"
+#include "model/SloganBlocks.h"
 #include "model/VYNBufferPool.h"
 
 #include <pictral/VYNCoreLog.h>

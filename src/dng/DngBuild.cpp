@@ -1,3 +1,5 @@
+// Which directories and tags a DNG file gets.
+
 #include "dng/DngBuild.h"
 
 #include "base/VYNProperties.h"

@@ -3,10 +3,12 @@
 #include "manager/VYNCaptureManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNText.h"
 #include "debug/VYNSimulation.h"
+#include "model/CaptureKind.h"
+#include "model/ExposureFunctions.h"
+#include "model/Names.h"
 
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>

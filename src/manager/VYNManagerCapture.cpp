@@ -4,14 +4,15 @@
 
 #include "base/AppMessages.h"
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "debug/VYNSimulation.h"
 #include "manager/BitmapRun.h"
 #include "manager/FrameSlots.h"
+#include "model/CameraMap.h"
 #include "model/ExtensionBlocks.h"
+#include "model/Names.h"
 #include "overlay/VYNDrawAlgoText.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -1,10 +1,12 @@
+// Where crop, faces and focus lie in the image that the hardware sees.
+
 #include "offline/HwRequest.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNCropUtils.h>

@@ -3,10 +3,12 @@
 #include "preview/VYNPreviewManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
+#include "model/Names.h"
+#include "preview/PreviewNames.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>

@@ -3,9 +3,10 @@
 #include "preview/VYNPreviewManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "client/ClientState.h"
+#include "model/CameraMap.h"
+#include "model/ExposureFunctions.h"
 #include "preview/PreviewFrames.h"
 #include "preview/PreviewResults.h"
 

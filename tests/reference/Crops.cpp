@@ -6,18 +6,8 @@
 #include <gmock/gmock.h>
 
 #include <array>
-#include <ostream>
 #include <string>
 #include <vector>
-
-namespace android {
-bool operator==(const RECT& a, const RECT& b) {
-    return a.left == b.left && a.top == b.top && a.width == b.width && a.height == b.height;
-}
-void PrintTo(const RECT& rect, std::ostream* out) {
-    *out << "(" << rect.left << " " << rect.top << " " << rect.width << " " << rect.height << ")";
-}
-}  // namespace android
 
 namespace {
 

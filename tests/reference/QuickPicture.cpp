@@ -372,6 +372,49 @@ TEST_F(QuickPicture, TheClientDrawsAWatermarkMeanwhile) {
     EXPECT_EQ(places.size(), 3u);
 }
 
+TEST_F(QuickPicture, TheFullSizePictureHasTheWatermarkOfItsCapture) {
+    const auto showPicture = inCallback;
+    inCallback = [&](int type) {
+        showPicture(type);
+        if (type != 14) return;
+        slogan_info_v answer;
+        answer.makeupWidth = 1;
+        answer.reserveValue = {{"watermark_makeup_x", "12"}, {"watermark_border_Y", "7"}};
+        const KV request = messages(14).back().results[0].params;
+        const auto give = VYNParamsHolder::get<int64_t>(request, "get_quick_watermark_ptr", 0);
+        (*reinterpret_cast<QuickWatermarkFunc*>(give))(answer);
+    };
+    struct Drawn {
+        int makeupX, borderY, watermark;
+        uint64_t before;
+        bool operator==(const Drawn&) const = default;
+    };
+    for (const bool isFramed : {false, true}) {  // drawn into the image, or around it into a new one
+        SCOPED_TRACE(isFramed);
+        std::vector<Drawn> drawn;
+        control.on(REF_PROCESS, ALGO_TYPE_WATERMARK, {.run = [&](PictralData* data) {
+                       drawn.push_back({data->param("watermark_makeup_x", -1), data->param("watermark_border_Y", -1),
+                                        data->sloganInfo.makeupWidth, sumOf(data->vynInputBuff[0].imageBuffer)});
+                       if (isFramed) replaceImage(data, kNv21);
+                       return paintWhite(data);
+                   }});
+        start({ALGO_TYPE_WATERMARK}, {{"capture_job_type", "1"},
+                                      {"ref_frame_index", "0"},
+                                      {"ref_frame_timestamp", "1000"},
+                                      {"quick_jpeg_watermark_process_in_vyn", "1"},
+                                      {"watermark_makeup_enable", isFramed ? "1" : "0"},
+                                      {"watermark_makeup_x", "40"},
+                                      {"watermark_border_Y", "9"}});
+        record->sloganInfo.makeupWidth = 2;
+        const uint64_t unmarked = sumOf(record->vynInputBuff[0].imageBuffer);
+        VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
+        processor.init(record.get(), VYN_QUICK_INIT, true);
+        EXPECT_EQ(process(processor, *record, 0), 0);
+        awaitPictures(isFramed ? 4 : 2);
+        EXPECT_THAT(drawn, ElementsAre(Drawn{12, 7, 1, unmarked}, Drawn{40, 9, 2, unmarked}));
+    }
+}
+
 // ---- all at once
 
 TEST_F(QuickPicture, CapturesCancelsAndTheEndMayMeet) {

@@ -2,10 +2,10 @@
 
 #include "reference/select/HybridRawSelection.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "image/CropTags.h"
+#include "model/CaptureKind.h"
 #include "model/InputSlots.h"
 
 #include <pictral/VYNCoreLog.h>

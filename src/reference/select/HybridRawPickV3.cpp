@@ -2,10 +2,10 @@
 
 #include "reference/select/HybridRawSelection.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 #include "model/InputSlots.h"
 #include "model/PixelFormats.h"
 

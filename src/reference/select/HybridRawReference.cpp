@@ -3,12 +3,12 @@
 #include "reference/select/HybridRawSelection.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 #include "model/InputSlots.h"
 #include "model/PixelFormats.h"
 #include "reference/select/CoupleHdr.h"

@@ -4,8 +4,8 @@
 
 #include "reference/select/VYNRefFrameSelector.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
+#include "model/CaptureKind.h"
 #include "model/InputSlots.h"
 
 #include <pictral/VYNCoreLog.h>

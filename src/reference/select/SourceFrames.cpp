@@ -2,9 +2,9 @@
 
 #include "reference/select/VYNRefFrameSelector.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 
 #include <pictral/PlatformFaceROIInfo.h>
 #include <pictral/VYNCoreLog.h>

@@ -3,10 +3,10 @@
 
 #include "reference/select/TurboSelection.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 #include "model/InputSlots.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 #include "reference/select/CoupleHdr.h"
