@@ -4,6 +4,7 @@
 
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
+#include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
 #include "model/CameraMap.h"
 #include "model/PixelFormats.h"
@@ -207,6 +208,7 @@ int VYNDeferJobGoverner::processImage(const KV& params, const std::vector<image_
         VYN_FREE(capture.processItem.depthmapInfo.depthBuffer);
         after.items.push_back(framesOf(capture, mDataCallback));
         reportLost(job, after);
+        VYNSimulation::endRecordingOf(jobId);
     }
     mMemSize = 0;
     mpStorageJob.reset();
