@@ -134,21 +134,28 @@ void toBitmapBesideLibyuv(benchmark::State& state, decltype(VYNFormatConverter::
 BENCHMARK_CAPTURE(toBitmapBesideLibyuv, inFloats, VYNFormatConverter::yuv420sp2rgbaNeon)->Apply(fortyTimes);
 BENCHMARK_CAPTURE(toBitmapBesideLibyuv, inWholeNumbers, VYNFormatConverter::yuv420sp2rgba)->Apply(fortyTimes);
 
-void watermarkBesideLibyuv(benchmark::State& state) {
+// A pair of rows at a time stays in the cache when colours must be divided by their alpha first.
+void watermarkBesideLibyuv(benchmark::State& state, bool premultiplied) {
     Pictures ours, other;
-    Bytes alpha(pixels), otherAlpha(pixels);
+    Bytes alpha(pixels), otherAlpha(pixels), straight(8 * width);
     runBeside(
         state,
         [&] {
             VYNFormatConverter::rgba2yuvWithAlphaInfo(ours.bitmap, ours.planes, alpha.data(), width, RGBA_FORMAT_RGBA,
-                                                      false);
+                                                      premultiplied);
         },
         [&] {
-            other.toNv21();
+            for (int y = 0; premultiplied && y < height; y += 2) {
+                libyuv::ARGBUnattenuate(&other.rgba[4 * width * y], 4 * width, straight.data(), 4 * width, width, 2);
+                libyuv::ABGRToNV21(straight.data(), 4 * width, &other.yuv[width * y], width,
+                                   other.chroma() + width * y / 2, width, width, 2);
+            }
+            if (!premultiplied) other.toNv21();
             libyuv::ARGBExtractAlpha(other.rgba.data(), 4 * width, otherAlpha.data(), width, width, height);
         });
 }
-BENCHMARK(watermarkBesideLibyuv)->Apply(fortyTimes);
+BENCHMARK_CAPTURE(watermarkBesideLibyuv, straight, false)->Apply(fortyTimes);
+BENCHMARK_CAPTURE(watermarkBesideLibyuv, premultiplied, true)->Apply(fortyTimes);
 
 void rgbToRgbaBesideLibyuv(benchmark::State& state) {
     Pictures ours, other;
@@ -245,7 +252,7 @@ void halfRgb16BesideOpenCv(benchmark::State& state) {
 }
 BENCHMARK(halfRgb16BesideOpenCv)->Apply(fortyTimes);
 
-// The kernel has no separable form whose sums would have the same order: 625 products a pixel, as OpenCV's filter2D.
+// OpenCV blurs across and down. Ours must give the bytes of one sum of 625 products.
 void blurBesideOpenCv(benchmark::State& state) {
     constexpr int size = 1000;
     Bytes image = pagesOf(size * size * 3 / 2), out(image.size());

@@ -119,7 +119,8 @@ int capture(const std::vector<std::string>& arguments) {
     if (options->isLater) return storeForLater(*burst, *options);
     if (!canWrite(options->output)) return EXIT_FAILURE;
 
-    if (options->byTransactions) return report(takeByTransactions(*burst), *options) ? EXIT_SUCCESS : EXIT_FAILURE;
+    if (options->byTransactions)
+        return report(takeByTransactions(*burst, fileParams(*options)), *options) ? EXIT_SUCCESS : EXIT_FAILURE;
     const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onQuickAndWholePicture, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
     const bool isTaken = options->replay.empty()

@@ -6,6 +6,7 @@
 #include "QuickPicture.h"
 #include "Result.h"
 
+#include <pictral/DeferJobCommands.h>
 #include <pictral/PictralApi.h>
 
 #include <fcntl.h>
@@ -29,12 +30,12 @@ namespace {
 constexpr char kUsage[] =
     "pictral-capture finish [-o FILE]\n"
     "Makes the pictures of the bursts that \"pictral-capture --later\" has stored. Each one is written to\n"
-    "pictral-capture-ID.jpg, or to the given file with the burst's ID before the last dot.\n";
+    "pictral-capture-ID.jpg, or to the given file with the burst's ID before the last dot. A raw one gets \".dng\".\n";
 
+constexpr char kRawTitle[] = "raw";                                 // of bursts whose picture is a DNG
 constexpr char kNotProcessed[] = "REASON_PROCESS_DEFERJOB_FAILED";  // the burst itself is good
-enum Command { START = 0, FINISH = 5, WRITE_TO_DISK = 6, IS_EXIST = 8, GET_NUMBER = 9, HAS_CACHE = 11 };
 
-int64_t ask(Command command, const KV& params = {}) {
+int64_t ask(DeferJobExecuteCmd command, const KV& params = {}) {
     KV answer;
     camVynExcuteDeferJob(command, params, answer);
     const std::string result = find(answer, "resultinfo_defer_job_execute_result");
@@ -51,6 +52,15 @@ std::mutex g_mutex;  // over the news and the first picture
 std::condition_variable g_came;
 std::deque<News> g_news;
 std::optional<Result> g_firstPicture;
+std::string g_output;  // the user's name for pictures, set before the library is created
+
+std::string nameOf(const std::string& identity, const std::string& output) {
+    std::filesystem::path path = output;
+    return path.replace_filename(path.stem().string() + "-" + identity + path.extension().string());
+}
+std::string rawNameOf(const std::string& identity) {
+    return std::filesystem::path(nameOf(identity, g_output)).replace_extension(".dng");
+}
 
 // The burst's best frame alone, at once. There is none when it failed.
 void keepFirstPicture(const callback_data_t& data) {
@@ -61,10 +71,24 @@ void keepFirstPicture(const callback_data_t& data) {
     g_came.notify_one();
 }
 
-// The library asks whether it may look at stored bursts while nobody waits for it.
-void allowWork(const callback_data_t& question) {
-    std::map<std::string, std::vector<std::string>> answer{{"job_proc_access", {"1"}}};
+void answer(const callback_data_t& question, const std::string& key, const std::string& value) {
+    std::map<std::string, std::vector<std::string>> answer{{key, {value}}};
     (*reinterpret_cast<android::OutputParamsFunc*>(std::stoll(find(question.params, "output_params_cb_ptr"))))(answer);
+}
+
+std::map<std::string, std::string> textsOf(const callback_data_t& message) {
+    const auto* texts = reinterpret_cast<std::vector<std::string>*>(std::stoll(find(message.params, "cb_result_ptr")));
+    std::map<std::string, std::string> named;
+    for (size_t i = 0; i + 1 < texts->size(); i += 2) named[(*texts)[i]] = (*texts)[i + 1];
+    return named;
+}
+
+// The library is about to make a picture, and writes a raw one into a file of ours, which it closes.
+void bringFile(const callback_data_t& question) {
+    auto burst = textsOf(question);
+    if (burst["picture_title"] != kRawTitle) return;
+    const int fd = open(rawNameOf(burst["identity"]).c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0666);
+    answer(question, "dng_fd", std::to_string(fd));
 }
 
 // On threads of the library, or inside a call of this one.
@@ -72,15 +96,16 @@ void onNews(int type, const std::vector<callback_data_t>& results, void*, const 
     if (results.empty()) return;
     const callback_data_t& data = results.front();
     if (type == CALLBACK_MSG_PREVIEW_RESULT) return keepFirstPicture(data);
-    if (type == CALLBACK_MSG_GET_JOB_DECISION) return allowWork(data);
+    if (type == CALLBACK_MSG_GET_JOB_DECISION) return answer(data, "job_proc_access", "1");  // work while nobody waits
+    if (type == CALLBACK_MSG_PROC_START) return bringFile(data);
     News news;
     if (type == CALLBACK_MSG_CAPTURE_RESULT) {
         news.identity = std::to_string(data.timeStamp);
         news.result = readResult(type, data);
     } else if (type == CALLBACK_MSG_NOTIFY_ERROR) {
-        const auto* texts = reinterpret_cast<std::vector<std::string>*>(std::stoll(find(data.params, "cb_result_ptr")));
-        for (size_t i = 0; i + 1 < texts->size(); i += 2)
-            ((*texts)[i] == "identity" ? news.identity : news.failure) = (*texts)[i + 1];
+        auto burst = textsOf(data);
+        news.identity = burst["identity"];
+        news.failure = burst["failed_reason"];
     } else {
         return;
     }
@@ -105,7 +130,10 @@ bool tellFailure(const News& news) {
     return false;
 }
 
-void openLibrary() { camVynCreate(nullptr, onNews, nullptr, 0, {{"key_vyn_version", "VYNVersion6"}}); }
+void openLibrary(const Options& options) {
+    g_output = options.output;
+    camVynCreate(nullptr, onNews, nullptr, 0, {{"key_vyn_version", "VYNVersion6"}});
+}
 
 // The threads that look after stored bursts live as long as the process.
 [[noreturn]] void end(int status) {
@@ -126,19 +154,14 @@ bool syncToDisk(const std::filesystem::path& file) {
     return true;
 }
 
-std::string nameOf(const std::string& identity, const std::string& output) {
-    std::filesystem::path path = output;
-    return path.replace_filename(path.stem().string() + "-" + identity + path.extension().string());
-}
-
 // True when the picture is safe. Else the burst stays, and can be finished another time.
 bool keep(const News& news, const Options& options) {
     Options named = options;
-    named.output = nameOf(news.identity, options.output);
+    named.output = news.result.isInFile ? rawNameOf(news.identity) : nameOf(news.identity, options.output);
     const bool isKept = report(news.result, named) && syncToDisk(named.output);
     KV params{{"identity", news.identity}};
     if (!isKept) params.push_back({"defer_job_app_save_fail", "not written"});
-    ask(FINISH, params);
+    ask(DJ_CMD_FINISH, params);
     return isKept;
 }
 
@@ -153,7 +176,7 @@ std::string writeFirstPicture(const std::string& identity, const Options& option
 }  // namespace
 
 int storeForLater(const Burst& burst, const Options& options) {
-    openLibrary();
+    openLibrary(options);
     // New for the whole store, also for bursts of earlier processes.
     const auto identity =
         std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::system_clock::now().time_since_epoch())
@@ -161,18 +184,19 @@ int storeForLater(const Burst& burst, const Options& options) {
     KV params = burst.params(identity);
     params.push_back({"capture_job_type", "1"});
     params.push_back({"burst_capture_type", "0"});
+    if (options.isRaw) params.insert(params.end(), {{"defer_fd", "1"}, {"picture_title", kRawTitle}});
     const KV quick = quickParams(burst, options);
     params.insert(params.end(), quick.begin(), quick.end());
     for (auto& [key, value] : params)
         if (key == "capture_algo_list") value += ",vyn_algo_upscale";  // the first picture has the full size
     const bool isTaken = takeBurst(burst, params);
-    ask(WRITE_TO_DISK, {{"is_syn_write_disk", "1"}});
+    ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});
     const std::optional<News> failure = takeNews(false);
-    if (!isTaken || failure || ask(HAS_CACHE) != 0) {
+    if (!isTaken || failure || ask(DJ_CMD_HAS_CACHE) != 0) {
         fprintf(stderr, "The burst could not be stored. %s\n", failure ? failure->failure.c_str() : "");
         end(EXIT_FAILURE);
     }
-    const std::string first = writeFirstPicture(std::to_string(identity), options);
+    const std::string first = options.isRaw ? "" : writeFirstPicture(std::to_string(identity), options);
     if (!first.empty()) printf("A first picture, of one frame, is in %s\n", first.c_str());
     printf("Burst %lld is stored: ./run finish makes its picture\n", static_cast<long long>(identity));
     end(EXIT_SUCCESS);
@@ -185,14 +209,14 @@ int finish(const std::vector<std::string>& arguments) {
         return 2;
     }
     if (!canWrite(nameOf("0", options->output))) return EXIT_FAILURE;
-    openLibrary();
-    ask(IS_EXIST);  // reads the store, and tells of bursts that are of no use
+    openLibrary(*options);
+    ask(DJ_CMD_IS_EXIST);  // reads the store, and tells of bursts that are of no use
     bool isGood = true;
     while (const std::optional<News> news = takeNews(false)) isGood = tellFailure(*news);
-    const int64_t count = ask(GET_NUMBER);
+    const int64_t count = ask(DJ_CMD_GET_NUMBER);
     if (count == 0) puts("No burst is stored");
     for (int64_t i = 0; i < count; ++i) {
-        ask(START);
+        ask(DJ_CMD_START);
         const News news = *takeNews(true);
         if (news.failure.empty()) {
             if (keep(news, *options)) continue;
@@ -201,9 +225,9 @@ int finish(const std::vector<std::string>& arguments) {
         }
         isGood = tellFailure(news);
         if (news.failure != kNotProcessed) continue;
-        ask(FINISH, {{"identity", news.identity}, {"defer_job_app_save_fail", news.failure}});
+        ask(DJ_CMD_FINISH, {{"identity", news.identity}, {"defer_job_app_save_fail", news.failure}});
         break;
     }
-    ask(WRITE_TO_DISK, {{"is_syn_write_disk", "1"}});  // also what was finished is now gone from there
+    ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});  // also what was finished is now gone from there
     end(isGood ? EXIT_SUCCESS : EXIT_FAILURE);
 }

@@ -48,6 +48,7 @@ Result resultOf(Application& application, const TransactMap& sent) {
     result.height = atoi(info["resultinfo_height"].c_str());
     result.times = info["resultinfo_vyn_proc_times"];
     result.errors = info["framework_error_code"] + info["capture_error_code"];
+    result.isInFile = info["resultinfo_dng_encode_in_vyn"] == "true" && result.errors.empty();
     const std::string array = first(sent, g_KeyCbCap_buffPlanesData);
     if (!array.empty()) result.jpeg = application.array(atoll(array.c_str()));
     return result;
@@ -55,12 +56,13 @@ Result resultOf(Application& application, const TransactMap& sent) {
 
 }  // namespace
 
-Result takeByTransactions(const Burst& burst) {
+Result takeByTransactions(const Burst& burst, const KV& more) {
     Application application;
     std::promise<Result> came;
     application.onCapture = [&](const TransactMap& sent) { came.set_value(resultOf(application, sent)); };
 
     KV params = burst.params(1);
+    params.insert(params.end(), more.begin(), more.end());
     KV init = params;
     init.push_back({"vyn_module", "2"});
     Metadata camera(describeCamera());

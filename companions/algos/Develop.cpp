@@ -225,7 +225,9 @@ int develop(PictralData& record, int frame) {
             for (int pair = begin; pair < end; ++pair) developer.develop(pair, out.picture);
         });
     }
-    if (record.param("dng_fd", -1) >= 0 && !record.rawImage) keepForFile(record, std::move(mosaic), planes);
+    // The client of a stored capture brings the file when it is processed.
+    const bool isForFile = record.param("dng_fd", -1) >= 0 || record.param("defer_fd", 0) != 0;
+    if (isForFile && !record.rawImage) keepForFile(record, std::move(mosaic), planes);
     replaceImage(slot, std::move(picture));
     return DONE;
 }

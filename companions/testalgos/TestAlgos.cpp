@@ -2,7 +2,7 @@
 
 #include "fixtures/TestAlgos.h"
 
-#include "base/VYNCaptureUtils.h"
+#include "model/CaptureKind.h"
 
 #include <pictral/AlgoInterface.h>
 

@@ -75,7 +75,9 @@ public:
     void quickSortFrameId(PictralData* data, int low, int high);
     void debug3ASyncProcess(PictralData* data, long long timestamp);
     int process(void* data);  // 0: the deferred job was stopped, nothing was delivered; else 1
-    int parallelProcess(PictralData* data, unsigned counts[kAlgoTypeCount]);  // process with these user counts
+    // The same with these user counts. In parallel modes the last unit of a capture's pipelines calls it, exactly once:
+    // it delivers the picture.
+    int parallelProcess(PictralData* data, unsigned counts[kAlgoTypeCount]);
     int ipeHWProcess(PictralData* data);
     int pictral(void* data);
     void algoCostEstimate(PictralData* data);

@@ -7,7 +7,8 @@
 
 namespace android::pipeline {
 
-// Builds the graph of a capture's algorithm units from its list of sub-algorithms and the registered unit makers.
+// For companion libraries; the library itself runs the pipelines that it is given. Builds the graph of a capture's
+// algorithm units from its list of sub-algorithms and the registered unit makers.
 // Adjust it, call createPipeline once, make one ProcPipeline of each unit, then destroy it: that cuts the links between
 // the units.
 class PICTRAL_API PipelineConstructor {

@@ -91,6 +91,8 @@ public:
 
 private:
     std::string shortName() const { return m_name.substr(sizeof("pipeline_") - 1); }
+    // Frames that it didn't see say nothing about the scene, and nobody looks at them.
+    bool isDetection() const { return m_name == "pipeline_asd"; }
     size_t heldImages();
 
     // ---- beginning and end
@@ -121,7 +123,7 @@ private:
     void finishFrame(AlgoPreviewProcessData* item, const std::string& name, bool success);
     void leave(AlgoPreviewProcessData* item, const Ending& ending);
     bool isLate(const AlgoPreviewProcessData* item);
-    void countOut(AlgoPreviewProcessData* item);
+    void countOut(AlgoPreviewProcessData* item, int message);
     void takeOverDataspace(const AlgoPreviewProcessData* item, int message) const;
     void deliverDirectly(AlgoPreviewProcessData* item);
     callback_data_t resultOf(AlgoPreviewProcessData* item, int message, bool direct);

@@ -37,27 +37,30 @@ enum AlgoFuncType : uint32_t {
 };
 enum CameraType : int32_t { CAMERA_TYPE_MASTER, CAMERA_TYPE_SLAVE, CAMERA_TYPE_BOTH };
 
-// What the data callback is called for.
+// What the data callback is called for. Captures end with one message 0 or 7, preview frames with one message 1 or 2.
+// Notices name their texts in a parameter of the result: "cb_result_ptr" is the address of a std::vector<std::string>
+// of keys and values in turn. Questions also name an OutputParamsFunc, "output_params_cb_ptr", which takes the answer
+// during the call.
 enum CallBackMsgType : int32_t {
-    CALLBACK_MSG_CAPTURE_RESULT = 0,
-    CALLBACK_MSG_PREVIEW_RESULT = 1,
-    CALLBACK_MSG_DROP_FRAME = 2,  // a preview frame that was not processed
-    CALLBACK_MSG_METADATA_REF = 3,
-    CALLBACK_MSG_THREAD_END = 4,
+    CALLBACK_MSG_CAPTURE_RESULT = 0,  // a picture: image.imageBuffer and codecSize, its identity in timeStamp
+    CALLBACK_MSG_PREVIEW_RESULT = 1,  // a preview frame, or a capture's quick picture
+    CALLBACK_MSG_DROP_FRAME = 2,      // a preview frame that was not processed
+    CALLBACK_MSG_METADATA_REF = 3,    // a frame's metadata are used a second time
+    CALLBACK_MSG_THREAD_END = 4,      // the calling thread detaches from the application's virtual machine
     CALLBACK_MSG_ALGO_INIT_DONE = 5,
-    CALLBACK_MSG_CLOSE_IMAGES = 6,
-    CALLBACK_MSG_RELEASE_IMAGES = 7,  // also the end of a capture without a picture
+    CALLBACK_MSG_CLOSE_IMAGES = 6,    // some of a capture's images are no longer needed
+    CALLBACK_MSG_RELEASE_IMAGES = 7,  // none is. With "capture_ended_without_picture" there is no picture
     CALLBACK_MSG_DEBUG_GC = 9,
-    CALLBACK_MSG_SET_UX_THREAD = 10,
-    CALLBACK_MSG_REPORT_TRACKING = 11,
-    CALLBACK_MSG_NOTIFY_ERROR = 12,
-    CALLBACK_MSG_PROC_START = 13,
-    CALLBACK_MSG_GET_QUICK_WATERMARK = 14,
-    CALLBACK_MSG_STOP_RESULT = 15,
-    CALLBACK_MSG_GET_VENDOR_TAG_IDS = 16,
-    CALLBACK_MSG_WAKELOCK = 17,
-    CALLBACK_MSG_HEIF_CODEC = 18,
-    CALLBACK_MSG_GET_JOB_DECISION = 19
+    CALLBACK_MSG_SET_UX_THREAD = 10,    // "uxThreadId" has "uxValue": the user waits for it, or no longer
+    CALLBACK_MSG_REPORT_TRACKING = 11,  // notice for statistics
+    CALLBACK_MSG_NOTIFY_ERROR = 12,     // notice: the stored capture "identity" failed, for "failed_reason"
+    CALLBACK_MSG_PROC_START = 13,       // question: a stored capture begins; files for its picture: "dng_fd", "heif_fd"
+    CALLBACK_MSG_GET_QUICK_WATERMARK = 14,  // asks for the quick picture's watermark, by a QuickWatermarkFunc
+    CALLBACK_MSG_STOP_RESULT = 15,          // notice: the stored capture "identity" was stopped
+    CALLBACK_MSG_GET_VENDOR_TAG_IDS = 16,   // question: "vendorTagIds"
+    CALLBACK_MSG_WAKELOCK = 17,         // "wakelock_action", "wakelock_name": the phone must stay awake, or may sleep
+    CALLBACK_MSG_HEIF_CODEC = 18,       // the client encodes a picture as HEIF
+    CALLBACK_MSG_GET_JOB_DECISION = 19  // question: "job_proc_access" 1 lets the library look at stored captures
 };
 
 // ---- basic records
@@ -383,7 +386,7 @@ struct callback_data_t {
     bool packFlag = true;
 };
 
-// Message 0 is a capture result, 1 a preview result; the others are in the callback rooms.
+// msgType is a CallBackMsgType. A client gets a context and params only as an application in a virtual machine.
 using VYNDataCallback = void (*)(int msgType, const std::vector<callback_data_t>& results, void* context,
                                  const std::vector<params_key_value_t>& params);
 using VYNNotifyCallback = void (*)(int type, const std::vector<params_key_value_t>& params);

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <system/graphics.h>
 #include <unistd.h>
+#include <utils/CallStack.h>
 #include <vndk/hardware_buffer.h>
 
 #include <algorithm>
@@ -231,6 +232,9 @@ void demand(bool alive, const char* call, const AHardwareBuffer* buffer) {
     if (alive) return;
     __android_log_print(ANDROID_LOG_ERROR, "BUFFERS", "%s of %p after its last release", call,
                         static_cast<const void*>(buffer));
+    android::CallStack callers;
+    callers.update(2);
+    callers.log("BUFFERS", ANDROID_LOG_ERROR, "by");
     abort();
 }
 

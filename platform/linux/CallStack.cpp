@@ -19,7 +19,7 @@ namespace {
 
 constexpr int kMostFrames = 64;
 constexpr int kHandlerFrames = 2;  // the handler and the kernel's way into it
-constexpr std::chrono::milliseconds kPatience{100};
+constexpr std::chrono::milliseconds kPatience{1000};
 
 // A thread tells its own calls when it is sent the signal. What is asked is the thread's id or one of the states, so
 // that a handler which comes too late finds nothing to do. Only the handler writes while the state is ANSWERING.

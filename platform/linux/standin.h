@@ -45,6 +45,9 @@ void property(const char* name, const char* value);  // null: unset
 void enforcing(int state);                           // what security_getenforce answers: 1, 0, or -1 for unknown
 // Listeners of the log and of the tracer are called by one thread at a time, and not again once another one is set.
 void logTo(std::function<void(int priority, const char* tag, const char* text)> sink);  // null: none
+// The last lines are kept in place of being written; 0: written again. Asking for them begins anew.
+void keepLog(size_t lines);
+std::string lastLog();
 void traceTo(std::function<void(char kind, const char* name, int32_t value)> sink);     // kinds B E S F C
 
 void failAllocations(int after, int count);                      // the next `after` succeed, then `count` give -12

@@ -1,6 +1,7 @@
-#include "algo/AlgoRun.h"
+// What the companion algorithm library is told outside of a capture: its table, its end, the hardware it may use.
+
 #include <pictral/ZOLTLoad.h>
-#include "base/VYNCaptureUtils.h"
+#include "algo/AlgoRun.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNPlatformClients.h"
@@ -10,6 +11,7 @@
 #include "base/VYNUtils.h"
 #include "dng/DngCodec.h"
 #include "encode/JpegCodec.h"
+#include "model/Names.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 #include "reference/select/VYNRefFrameSelector.h"
 

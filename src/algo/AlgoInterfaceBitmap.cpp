@@ -1,5 +1,8 @@
+// A record whose algorithms run one after the other, as for a single image; and what a capture will cost.
+
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
+#include "model/CaptureImages.h"
+#include "model/Names.h"
 
 #include <pictral/AlgoInterface.h>
 #include <pictral/VYNCoreLog.h>

@@ -1,6 +1,7 @@
+// The last step of a capture: crop, watermark and EXIF, the encoder, the client's callback.
+
 #include "algo/AlgoRun.h"
 #include "base/AppMessages.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNProperties.h"
 #include "base/VYNTimer.h"
@@ -11,6 +12,9 @@
 #include "encode/JpegExif.h"
 #include "encode/SideImages.h"
 #include "image/AlignSamples.h"
+#include "model/CameraMap.h"
+#include "model/CaptureImages.h"
+#include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
 #include "offline/HwSteps.h"
 #include "overlay/VYNDrawAlgoText.h"

@@ -1,10 +1,13 @@
-#include "base/VYNCaptureUtils.h"
+// The request's first step: the base frame is chosen, the quick picture starts, algorithms prepare themselves.
+
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "capture/AlgoUnitStatusMgr.h"
 #include "manager/VYNManagerBase.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 #include "model/InputSlots.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 #include "reference/select/VYNRefFrameSelector.h"
@@ -152,6 +155,7 @@ int64_t AlgoInterface::PreprocessPass::execute() {
     algos.debug3ASyncProcess(&data, timestamp);
     tellManager();
     if (processor) processor->process(&data, buffers, logicMetadata, physicMetadata, &crop);
+    params.remove("raw_remosaic_done");  // only the quick result's image was binned
     if (algoTellsEnd)
         PendingEnds::get().release(&data);
     else if (callback)
@@ -243,6 +247,7 @@ int64_t AlgoInterface::PreprocessPass::runWithoutQuickResult() {
         }
         setBase(base);
     }
+    VYN_LOGI(LOGIC, "isQuickJpegSupport is false");
     if (callback) callback(&data);
     return -1;
 }

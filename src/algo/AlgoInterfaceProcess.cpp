@@ -1,6 +1,7 @@
+// An algorithm at work on a capture: its inputs in its format, its watchdog, its times.
+
 #include "algo/AlgoRun.h"
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNMemMonitor.h"
 #include "base/VYNPlatform.h"
@@ -8,6 +9,8 @@
 #include "base/VYNTimer.h"
 #include "encode/JpegCodec.h"
 #include "image/AlignSamples.h"
+#include "model/CaptureKind.h"
+#include "model/Names.h"
 #include "model/PixelFormats.h"
 #include "offline/HwSteps.h"
 #include "overlay/VYNDrawAlgoText.h"

@@ -1,5 +1,7 @@
-#include "base/VYNCaptureUtils.h"
+// The captures in progress, by identity and by sequence number, and the deferred jobs among them.
+
 #include "base/VYNJsonParser.h"
+#include "model/Names.h"
 
 #include <pictral/AlgoInterface.h>
 #include <pictral/VYNCoreLog.h>

@@ -1,5 +1,8 @@
-#include "base/VYNCaptureUtils.h"
+// What a result carries beside its picture: times of the steps, parameters, blocks for the watermark.
+
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
+#include "model/Names.h"
 #include "overlay/VYNDrawAlgoText.h"
 
 #include <pictral/AlgoInterface.h>

@@ -1,6 +1,9 @@
+// Timers over the calls of algorithms. One that takes too long is reported, and ends the process where that is
+// configured.
+
 #include "algo/AlgoRun.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNTimer.h"
+#include "model/Names.h"
 
 #include <pictral/AlgoInterface.h>
 #include <pictral/VYNCoreLog.h>

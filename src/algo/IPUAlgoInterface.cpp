@@ -2,10 +2,10 @@
 
 #include "algo/AlgoRun.h"
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNTimer.h"
+#include "model/Names.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDataUtils.h>

@@ -1,3 +1,5 @@
+// How commands leave the queue, and in which order.
+
 #include <pictral/VYNCmdThread.h>
 #include <pictral/VYNMemTrace.h>
 

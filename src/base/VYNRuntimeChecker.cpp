@@ -1,3 +1,5 @@
+// Looks at start whether the files that the algorithms need are there.
+
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatformClients.h"
 

@@ -1,3 +1,5 @@
+// Notices and questions to the application that carry no picture.
+
 #include "callback/SmallCallbacks.h"
 
 #include "base/VYNText.h"

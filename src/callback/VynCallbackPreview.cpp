@@ -16,6 +16,14 @@ const image_info_t* firstInput(const callback_data_t& result) {
 
 int64_t entry(const KV& entries, const char* key) { return VYNParamsHolder::get<int64_t>(entries, key, 0); }
 
+// The application goes on using the image that became the result, and the one that is shown beside it.
+bool isPassedOn(const image_info_t& image, const callback_data_t& result) {
+    if (image.imageObj && image.imageObj == result.image.imageObj) return true;
+    const auto* const beside = reinterpret_cast<const AHardwareBuffer*>(entry(result.image.reserveValue, "subHwBuffer"));
+    const bool isShown = !image.imageObj && image.imageBuffer == result.image.imageBuffer;
+    return image.imageBuffer && (isShown || image.imageBuffer == beside);
+}
+
 }  // namespace
 
 void VynCallbackPreview::preProcess(DataCallbackContext*, const CallbackResults& results) {
@@ -42,7 +50,7 @@ void VynCallbackPreview::setPicture(const callback_data_t& result) {
         return;
     }
     if (!result.image.imageBuffer) return;
-    if (const image_info_t* first = firstInput(result)) {  // it shows the moment of the frame
+    if (const image_info_t* first = firstInput(result); first && first->imageBuffer) {  // the moment that it shows
         VynBufferDesc desc;
         camVynBufferDesc(first->imageBuffer, &desc);
         camVynBufferSetTimestamp(result.image.imageBuffer, desc.timestamp, nullptr);
@@ -67,20 +75,17 @@ void VynCallbackPreview::callbackToVistrel(DataCallbackContext*, const CallbackR
     send(TRANSACTION_TO_VISTREL_CALLBACK_PREVIEW);
 }
 
-// The application goes on using the image that became the result, and the one that is shown beside it.
 void VynCallbackPreview::postProcess(DataCallbackContext*, const CallbackResults& results) {
     const callback_data_t& result = results.front();
     const image_info_t* const first = firstInput(result);
     if (!first) return;
-    const auto* const subBuffer =
-        reinterpret_cast<AHardwareBuffer*>(entry(result.image.reserveValue, "subHwBuffer"));
     int i = -1;
     for (const image_info_t& image : *result.pInputImages) {
         ++i;
         if (!image.imageBufferObj && !image.holdBuffer) continue;
         if (AHardwareBuffer* buffer = image.imageBuffer) VYN_BUFFER_RELEASE(buffer);
         if (!image.imageBufferObj) continue;
-        if (image.imageObj != result.image.imageObj && image.imageBuffer != subBuffer) {
+        if (!isPassedOn(image, result)) {
             VYN_LOGI(LOGIC,
                      "i: %d, callBackImg[0].pInputImages->at(i).imageBufferObj: %p,"
                      "callBackImg[0].pInputImages->at(i).imageObj: %p, callBackImg[0].image.imageObj: %p,"

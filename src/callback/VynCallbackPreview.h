@@ -17,7 +17,7 @@ private:
     void setSubImage(const KV& entries, const char* object, const char* buffer, const char* role,
                      const char* objectKey, const char* bufferKey, const char* roleKey);
     void fillRefBitmap(const callback_data_t& result);
-    void attachGainmap(const callback_data_t& result, int64_t bitmap);
+    buffer_info_t attachGainmap(const callback_data_t& result, int64_t bitmap);
     void fillRefJpeg(const callback_data_t& result);
     bool handOver(const callback_data_t& result, const VynBufferPlanes& planes, uint32_t size);
 };

@@ -1,8 +1,7 @@
-// The early picture of a capture, which comes with a preview result: as a bitmap to show, or as a JPEG to keep until the
-// final one.
+// The early picture of a capture, which comes with a preview result: as a bitmap to show, or as a JPEG to keep until
+// the final one.
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "callback/VynCallbackExtension.h"
 #include "callback/VynCallbackPreview.h"
@@ -59,30 +58,33 @@ void VynCallbackPreview::fillRefBitmap(const callback_data_t& result) {
         bitmap.show(lock.planes, jov::BitmapPixels::Rgba);
     }
     if (VYNParamsHolder::get<int64_t>(result.params, "ref_exif_data_enable", 0) != 0) fillExifData(result);
-    attachGainmap(result, handle);
+    const buffer_info_t gainmap = attachGainmap(result, handle);
     setNumber(g_KeyCb_refBitmap, handle);
+    VYN_LOGI(LOGIC, "success, bitmap: %dx%d, gainmap: %dx%d", lock.planes.width, lock.planes.height, gainmap.width,
+             gainmap.height);
 }
 
-void VynCallbackPreview::attachGainmap(const callback_data_t& result, int64_t handle) {
+// Gives its size; 0 without one.
+buffer_info_t VynCallbackPreview::attachGainmap(const callback_data_t& result, int64_t handle) {
     const auto* const gainmap = reinterpret_cast<const RefGainmap*>(
         VYNParamsHolder::get<int64_t>(result.params, "ref_gainmap_buffer", 0));
-    if (!gainmap || !gainmap->image) return;
+    if (!gainmap || !gainmap->image) return {};
     const buffer_info_t& image = *gainmap->image;
     const int64_t gainHandle = newAppBitmap(env(), image.width, image.height);
     if (gainHandle == 0) {
         VYN_LOGE(LOGIC, "cant't find jni_reply_bitmap_object in replyData, please check bitmap from app!");
-        return;
+        return {};
     }
     {
         const AppBitmap bitmap(env(), gainHandle, 3);
-        if (!bitmap || bitmap.info().width != image.width || bitmap.info().height > image.height) return;
+        if (!bitmap || bitmap.info().width != image.width || bitmap.info().height > image.height) return {};
         VYNFormatConverter::rgb2rgba(image.data, bitmap.info(), 255);
     }
     const GainmapMetadata* const metadata = gainmap->metadata;
     attachAppGainmap(env(), handle, gainHandle,
                      {ratio(metadata ? metadata->ratioMin[0] : 1), ratio(metadata ? metadata->ratioMax[0] : 1),
                       ratio(metadata ? metadata->displayRatioSdr : 1), ratio(metadata ? metadata->displayRatioHdr : 1)});
-    VYN_LOGI(LOGIC, "success, gainmap: %dx%d", image.width, image.height);
+    return image;
 }
 
 void VynCallbackPreview::fillRefJpeg(const callback_data_t& result) {

@@ -1,7 +1,7 @@
 #include "capture/AlgoUnitStatusMgr.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNTimer.h"
+#include "model/Names.h"
 
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>

@@ -1,6 +1,7 @@
 #include <pictral/PipelineConstructor.h>
 
-#include "base/VYNCaptureUtils.h"
+#include "model/CaptureImages.h"
+#include "model/Names.h"
 
 #include <pictral/PictralData.h>
 #include <pictral/PipelineRuler.h>

@@ -1,6 +1,7 @@
 #include <pictral/ProcPipeline.h>
 
-#include "base/VYNCaptureUtils.h"
+#include "model/CaptureImages.h"
+#include "model/Names.h"
 
 #include <pictral/VYNCoreLog.h>
 

@@ -4,7 +4,6 @@
 #include <pictral/VYNCaptureModeManager.h>
 
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNMemMonitor.h"
@@ -12,6 +11,8 @@
 #include "base/VYNTimer.h"
 #include "capture/AlgoUnitStatusMgr.h"
 #include "capture/AlgoWords.h"
+#include "model/CaptureKind.h"
+#include "model/Names.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>

@@ -3,10 +3,11 @@
 #include <pictral/VYNCaptureModeManager.h>
 
 #include "base/AppMessages.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNText.h"
 #include "deferred/VYNDeferJobBoostMgr.h"
+#include "model/CaptureKind.h"
+#include "model/Names.h"
 
 #include <pictral/VYNCoreLog.h>
 

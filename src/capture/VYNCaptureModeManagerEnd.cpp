@@ -6,14 +6,15 @@
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AppMessages.h"
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNMemMonitor.h"
 #include "base/VYNPlatform.h"
 #include "capture/AlgoWords.h"
 #include "debug/VYNSimulation.h"
+#include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
+#include "model/Names.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNCoreLog.h>
@@ -467,7 +468,8 @@ void VYNCaptureModeManager::cancelProcess(void* command) {
 }
 
 void VYNCaptureModeManager::closeAppImages(PictralData& data) {
-    VYNSimulation::endRecordingOf(data.identity);
+    const bool isStored = data.param("capture_job_type", 0) == 1;  // and may be taken up again
+    if (!isStored) VYNSimulation::endRecordingOf(data.identity);
     android::closeAppImages(mDataCallback, data);
 }
 

@@ -5,11 +5,13 @@
 
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNMemMonitor.h"
 #include "capture/CaptureThreads.h"
 #include "deferred/VYNDeferJobBoostMgr.h"
+#include "model/CaptureKind.h"
+#include "model/Names.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNCoreLog.h>

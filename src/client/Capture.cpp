@@ -1,12 +1,14 @@
+// The C functions of a capture, deferred jobs and single bitmaps among them.
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VYNParamsHolder.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "client/ClientState.h"
 #include "debug/VYNSimulation.h"
+#include "model/Names.h"
 #include "model/VYNMemMgr.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Commands of the application that bring a capture's frames and its request.
+
 #include "client/Commands.h"
 
 #include "base/VYNText.h"

@@ -1,3 +1,5 @@
+// Commands of the application that create, initialise and end the library.
+
 #include "client/Commands.h"
 
 #include "base/AppArray.h"

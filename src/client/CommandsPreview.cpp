@@ -35,8 +35,8 @@ public:
 
     bool fill() {
         if (!areObjectsValid()) return false;
-        takeWatermark();
         parseStrParams(textsOf(mIn, g_KeyAddPrev_params), frame.params);
+        takeWatermark();
         mIsDetached = param<bool>("isDetached", false);
         return takeMetadata() && takeImages() && chooseWindow();
     }
@@ -85,19 +85,19 @@ private:
         return true;
     }
 
-    // Its bytes stay here until the frame has copies of its own.
+    // Its bytes stay here until the frame has copies of its own. Their size is not the application's to say.
     void takeWatermark() {
+        std::erase_if(frame.params, [](const auto& param) { return param.key.starts_with("slogan_buffer_"); });
         if (referenceOf(mIn, g_KeyAddPrev_watermarkBuf) == 0) return;
         const AppArray array(mEnv, firstValue(mIn, g_KeyAddPrev_watermarkBuf), AppArray::Bytes);
         mSlogan = array.copy(__FILE_NAME__, __LINE__);
         if (!mSlogan) return;
-        KV params;
-        parseStrParams(textsOf(mIn, g_KeyAddPrev_params), params);
         frame.watermark.sloganAddr = mSlogan;
-        frame.watermark.sloganWidth = VYNParamsHolder::get<int>(params, "watermark_width");
-        frame.watermark.sloganHeight = VYNParamsHolder::get<int>(params, "watermark_height");
-        frame.watermark.refWidth = VYNParamsHolder::get<int>(params, "watermark_refwidth");
-        frame.params = {{"slogan_buffer_is_copied", "true"}, {"slogan_buffer_size", std::to_string(array.size())}};
+        frame.watermark.sloganWidth = param("watermark_width", 0);
+        frame.watermark.sloganHeight = param("watermark_height", 0);
+        frame.watermark.refWidth = param("watermark_refwidth", 0);
+        frame.params.insert(frame.params.begin(), {{"slogan_buffer_is_copied", "true"},
+                                                   {"slogan_buffer_size", std::to_string(array.size())}});
         VYN_LOGD(LOGIC, "processImages, sloganParam: %s", frame.watermark.toStr().c_str());
     }
 

@@ -1,3 +1,5 @@
+// Commands of the application about preview windows, pipelines and their nodes.
+
 #include "client/Commands.h"
 
 #include "base/VYNText.h"
@@ -99,7 +101,10 @@ int lastAttachedCamera() {
 }
 
 void keepVideoWindow(ANativeWindow* window) {
-    if (window) ANativeWindow_acquire(window);
+    if (window) {
+        ANativeWindow_acquire(window);
+        setDetached(window, false);  // another one may have stood at its address
+    }
     WindowRef old(window);
     const std::lock_guard lock(g_PreviewWindowsMtx);
     g_VideoNativeWindow.swap(old);

@@ -1,3 +1,5 @@
+// Commands of the application with a watermark or a bitmap.
+
 #include "client/Commands.h"
 
 #include "base/AppArray.h"

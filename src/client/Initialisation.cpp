@@ -1,3 +1,5 @@
+// The C functions that initialise a client's managers and stop them.
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNParamsHolder.h>
 

@@ -1,3 +1,5 @@
+// The C functions that open the library for a client and close it.
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
 

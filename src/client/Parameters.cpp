@@ -1,9 +1,11 @@
+// The C functions that read and set a client's parameters.
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>
 #include <pictral/VYNParamsHolder.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "client/ClientState.h"
+#include "debug/DumpAlgoList.h"
 
 using namespace android;
 

@@ -38,12 +38,16 @@ struct Switch {
 
 // What the governor has to do still; -1 without one.
 KV governorFigures() {
-    const auto text = [](int64_t figure) { return std::to_string(static_cast<int32_t>(figure)); };
     VYNDeferJobGovernerBase* const governor = g_pGoverner;
-    return {{"vyn_cache_memory", text(governor ? governor->getCacheMemory() : -1)},
-            {"defer_job_amount", text(governor ? governor->getNormalDeferJobAmount() : -1)},
-            {"govern_capture_times", text(governor ? governor->captureTimes() : -1)},
-            {"burst_defer_job_amount", text(governor ? governor->getBurstDeferJobAmount() : -1)}};
+    if (!governor)
+        return {{"vyn_cache_memory", "-1"},
+                {"defer_job_amount", "-1"},
+                {"govern_capture_times", "-1"},
+                {"burst_defer_job_amount", "-1"}};
+    return {{"vyn_cache_memory", std::to_string(governor->getCacheMemory())},
+            {"defer_job_amount", std::to_string(governor->getNormalDeferJobAmount())},
+            {"govern_capture_times", std::to_string(governor->captureTimes())},
+            {"burst_defer_job_amount", std::to_string(governor->getBurstDeferJobAmount())}};
 }
 
 bool mayDecide() { return g_manager->getInitSent() != 0 && !g_manager->getSkipPreviewDecision(); }

@@ -1,10 +1,12 @@
+// The application's preview configuration: one flat list of keys becomes components with their streams.
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNParamsHolder.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "client/ClientState.h"
 #include "manager/VYNCaptureManager.h"
+#include "preview/PreviewNames.h"
 
 #include <algorithm>
 

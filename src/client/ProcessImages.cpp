@@ -1,12 +1,14 @@
+// The C function that ends a capture with its request, and how its parameters and watermark are read.
+
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNParamsHolder.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "client/BurstCache.h"
 #include "client/ClientState.h"
 #include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/SloganBlocks.h"
 #include "model/WatermarkDescription.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Initialisations that a client gave ahead of its captures.
+
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VYNParamsHolder.h>

@@ -1,8 +1,9 @@
-#include "base/VYNCaptureUtils.h"
+#include "debug/DumpAlgoList.h"
+
+#include <pictral/PictralData.h>
 
 namespace android {
 
-// Appends what can be switched for dumps: with kinds 2 and 3 the steps, else the sub-algorithms.
 void getDumpAlgoList(std::vector<std::string>& out, int kind) {
     constexpr int kFirstSubAlgo = 2000;
     const bool steps = kind == 2 || kind == 3;

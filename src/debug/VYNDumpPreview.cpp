@@ -1,7 +1,7 @@
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
+#include "preview/PreviewNames.h"
 
 #include <pictral/AlgoPreviewProcessData.h>
 #include <pictral/VYNCoreLog.h>

@@ -1,7 +1,9 @@
 #include "deferred/DeferJobEnv.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
+#include "model/Names.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>

@@ -2,9 +2,10 @@
 
 #include "deferred/DeferJob.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNUtils.h"
+#include "model/CaptureKind.h"
 #include "model/PixelFormats.h"
+#include "model/SloganBlocks.h"
 #include "storage/VYNIOController.h"
 
 #include <pictral/VYNCoreLog.h>

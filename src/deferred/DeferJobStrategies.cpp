@@ -1,7 +1,7 @@
 #include "deferred/DeferJobStrategies.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "model/Names.h"
 #include "storage/VYNFileStorage.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -2,9 +2,9 @@
 
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AppMessages.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/CameraMap.h"
 #include "preprocess/VYNPreProcessor.h"
 
 #include <pictral/VYNCaptureModeManager.h>

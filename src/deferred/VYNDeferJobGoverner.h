@@ -1,5 +1,6 @@
 #pragma once
 
+#include <pictral/DeferJobCommands.h>
 #include <pictral/DeferJobStatus.h>
 
 #include "deferred/DeferJob.h"
@@ -25,36 +26,6 @@ namespace android {
 class IDeferJobListener;
 class IPreProcessorResultCallback;
 class VYNPreProcessor;
-
-enum DeferJobExecuteCmd : int32_t {
-    DJ_CMD_START = 0,
-    DJ_CMD_PAUSE = 1,
-    DJ_CMD_RESUME = 2,
-    DJ_CMD_STOP = 3,
-    DJ_CMD_FINISH = 5,
-    DJ_CMD_FORCE_WRITE = 6,
-    DJ_CMD_DELETE = 7,
-    DJ_CMD_IS_EXIST = 8,
-    DJ_CMD_GET_NUMBER = 9,
-    DJ_CMD_HAS_CACHE = 11,
-    DJ_CMD_APP_START = 12,
-    DJ_CMD_GET_STORAGE_PATH = 13,
-    DJ_CMD_PHOTO_STATE = 15,
-    DJ_CMD_START_PRE_PROCESSOR = 16,
-    DJ_CMD_STOP_PRE_PROCESSOR = 17,
-    DJ_CMD_GET_ERROR_JOBS = 18,
-    DJ_CMD_L1_BOOST = 19
-};
-
-// What a command answers.
-enum DeferJobReturnCode : int32_t {
-    DJ_OK = 0,
-    DJ_NO_JOB = 1,
-    DJ_UNKNOWN_JOB = 4,
-    DJ_STOP_REFUSED = 5,
-    DJ_ALREADY_RUNNING = 6,
-    DJ_NO_MANAGER = -1
-};
 
 // Records captures that are to be processed later, keeps them in the job store and replays them one at a time into the
 // capture manager. Companion libraries know it by the address of its first base.
@@ -156,6 +127,7 @@ private:
     int stopJobs(const KV& params);
     int executeForceStop(const std::string& stopScene, int64_t triggerIdentity);
     int forceWrite(const KV& params);
+    bool hasUnwrittenJob();  // which would go with the process
     void deleteData(const Command& command);
     void getNumber(KV& answer);
     std::string errorJobs();
@@ -230,8 +202,4 @@ private:
 bool isSingleBurstShot(const KV& params);
 
 }  // namespace android
-using android::DeferJobExecuteCmd;
-using android::DeferJobReturnCode;
 using android::VYNDeferJobGoverner;
-using enum android::DeferJobExecuteCmd;
-using enum android::DeferJobReturnCode;

@@ -107,7 +107,7 @@ int VYNDeferJobGoverner::execute(const Command& command, KV& answer) {
             getNumber(answer);
             return DJ_OK;
         case DJ_CMD_HAS_CACHE:
-            answer.push_back(answerOf(kResult, mpVYNIOController->hasCache()));
+            answer.push_back(answerOf(kResult, hasUnwrittenJob()));
             return DJ_OK;
         case DJ_CMD_APP_START:
             mCaptureTimes = 0;
@@ -247,15 +247,23 @@ int VYNDeferJobGoverner::forceWrite(const KV& params) {
     return mJobs.empty() ? DJ_NO_JOB : DJ_OK;
 }
 
+// A replay from memory has the only copy of the frames until the application has confirmed the picture.
+bool VYNDeferJobGoverner::hasUnwrittenJob() {
+    const std::lock_guard lock(mJobMutex);
+    return mpVYNIOController->hasCache() ||
+           std::any_of(mExecuteJobs.begin(), mExecuteJobs.end(), [](const JobPtr& job) { return job->isCached(); });
+}
+
 // A job in use ends as usual, but is not kept.
 void VYNDeferJobGoverner::deleteData(const Command& command) {
     VYN_LOGI(LOGIC, "deleteJobFromDisk cmd %s jobId %ld", djCmd2Str(command.command), command.target);
     if (command.target == 0) return;
-    const JobInfo request = getJobInfoByJobId(command.target);
+    JobInfo request = getJobInfoByJobId(command.target);
     Afterwards after(*this);
     {
         const std::lock_guard lock(mJobMutex);
         if (const JobPtr job = findJobLocked(command.target)) {
+            request = job->getJobInfo();  // the id may be that of a burst, too
             std::erase(mJobs, job);
             if (std::erase(mReadyJobs, job) != 0) VYN_LOGE(LOGIC, "erasing %p form ready jobs", job.get());
             job->mDeleted = true;

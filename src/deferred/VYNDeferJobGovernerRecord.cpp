@@ -2,11 +2,13 @@
 
 #include "deferred/VYNDeferJobGoverner.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
+#include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/CameraMap.h"
 #include "model/PixelFormats.h"
+#include "model/SloganBlocks.h"
 #include "model/VYNBufferPool.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -215,6 +217,7 @@ int VYNDeferJobGoverner::processImage(const KV& params, const std::vector<image_
         VYN_FREE(capture.processItem.depthmapInfo.depthBuffer);
         after.items.push_back(framesOf(capture, mDataCallback));
         reportLost(job, after);
+        VYNSimulation::endRecordingOf(jobId);
     }
     mMemSize = 0;
     mpStorageJob.reset();

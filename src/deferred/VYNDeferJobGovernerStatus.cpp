@@ -2,10 +2,10 @@
 
 #include "deferred/VYNDeferJobGoverner.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNProperties.h"
+#include "model/Names.h"
 #include "preprocess/VYNPreProcessor.h"
 
 #include <pictral/VYNCoreLog.h>

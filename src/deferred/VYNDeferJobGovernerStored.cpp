@@ -2,11 +2,11 @@
 
 #include "deferred/VYNDeferJobGoverner.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
+#include "model/Names.h"
 #include "preprocess/VYNPreProcessor.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -1,13 +1,16 @@
 #include "deferred/VYNRefFrameImpl.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNPlatformClients.h"
 #include "manager/StoredBlocks.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/CameraMap.h"
+#include "model/ExposureFunctions.h"
 #include "model/ExtensionBlocks.h"
+#include "model/Names.h"
 #include "model/PixelFormats.h"
+#include "model/SloganBlocks.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -69,13 +72,13 @@ void VYNRefFrameImpl::openCapture() {
     mProcessData->pParamsHolder->ownsBlocks = true;
 }
 
-// What the frames brought stays with them; tuning data that the manager took out of metadata go with the record.
+// What the frames brought stays with them; tuning data that the manager took out of metadata go with the record, and so
+// does a depth map that no item has.
 void VYNRefFrameImpl::resetData() {
     if (mProcessData) {
         std::set<AHardwareBuffer*> borrowed;
         for (const DeferItemData& item : mCaptureData->frameItems)
             for (const image_info_t& image : item.imageInfos) borrowed.insert(image.imageBuffer);
-        mProcessData->depthMap = {};
         for (VYNBufferInfo& slot : mProcessData->vynInputBuff) {
             for (AHardwareBuffer** buffer : {&slot.imageBuffer, &slot.tdataBuffer, &slot.subImageBuffer})
                 if (borrowed.contains(*buffer)) *buffer = nullptr;
@@ -306,7 +309,6 @@ int VYNRefFrameImpl::cancelProcess(const KV&, const std::vector<image_info_t>&, 
         out.frameItems = mCaptureData->frameItems;
         if (mRefFrameObserver) mRefFrameObserver->onRefCancelled(mCaptureData->startItem.params);
     }
-    if (mProcessData) VYN_FREE(mProcessData->depthMap.depthBuffer);  // nobody else has it
     resetData();
     VYN_LOGI(LOGIC, "end");
     return 0;

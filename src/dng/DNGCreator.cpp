@@ -1,8 +1,9 @@
 #include "dng/DNGCreator.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "dng/DngBuild.h"
 #include "encode/JpegExif.h"
+#include "model/CameraMap.h"
+#include "model/CaptureImages.h"
 #include "model/ExtensionBlocks.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -1,3 +1,5 @@
+// What the DNG format wants to know of a sensor: its mosaic, its noise, the scale of its corrected lens.
+
 #include "dng/DngSensor.h"
 
 #include <pictral/VYNCoreLog.h>

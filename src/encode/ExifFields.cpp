@@ -3,6 +3,8 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
+#include "model/ExposureFunctions.h"
 #include "model/ExtensionBlocks.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -2,9 +2,9 @@
 
 // What the files that gather, write and rewrite EXIF data share.
 
-#include "base/VYNCaptureUtils.h"
 #include "encode/JpegExif.h"
 
+#include <pictral/PictralData.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 

@@ -1,3 +1,5 @@
+// A group photo: the JPEG of each frame, delivered in one block.
+
 #include "encode/SideImages.h"
 
 #include "base/VYNProperties.h"

@@ -1,3 +1,5 @@
+// The parts of an HEIF file, which the client's encoder joins.
+
 #include "encode/SideImages.h"
 
 #include "base/VYNJsonParser.h"

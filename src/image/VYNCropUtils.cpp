@@ -1,10 +1,10 @@
 #include <pictral/VYNCropUtils.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>

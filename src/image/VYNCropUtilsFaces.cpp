@@ -1,11 +1,13 @@
 // Crops that follow the kind of capture: the margins of turbo HDR, and the faces in the picture.
 
 #include <pictral/VYNCropUtils.h>
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
+#include "model/CaptureImages.h"
+#include "model/CaptureKind.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>

@@ -1,9 +1,9 @@
-#include "base/VYNCaptureUtils.h"
+#include <pictral/VYNCropUtils.h>
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "image/ClipRect.h"
 #include "image/CropTags.h"
-#include <pictral/VYNCropUtils.h>
+#include "model/CameraMap.h"
 
 #include <pictral/VYNCoreLog.h>
 

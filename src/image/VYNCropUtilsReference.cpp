@@ -1,12 +1,13 @@
 // Where the quick picture of a capture is cut out of its reference frame.
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNCropUtils.h>

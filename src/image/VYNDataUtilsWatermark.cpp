@@ -1,8 +1,8 @@
 // The watermark that the application draws for a capture's quick picture.
 
 #include <pictral/VYNDataUtils.h>
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/VYNCoreLog.h>
 

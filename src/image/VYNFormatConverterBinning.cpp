@@ -1,3 +1,5 @@
+// Raw images of sensors with four pixels to a colour: binned to half the size, or sorted into the usual mosaic.
+
 #include "base/AutoTimeCalculater.h"
 #include "image/kernel/Mipi10.h"
 #include "image/kernel/QuadBayer.h"

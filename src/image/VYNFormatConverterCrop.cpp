@@ -1,3 +1,5 @@
+// Crops of raw images.
+
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNText.h"
 #include "image/ClipRect.h"

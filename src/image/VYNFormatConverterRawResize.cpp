@@ -1,7 +1,7 @@
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "image/ClipRect.h"
 #include "image/kernel/Bilinear15.h"
+#include "model/CaptureImages.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/UpScale.h>

@@ -1,8 +1,8 @@
 #include "manager/CaptureManagerGround.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
 #include "overlay/CaptureTimes.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -1,6 +1,6 @@
 #include "manager/FrameSlots.h"
 
-#include "base/VYNCaptureUtils.h"
+#include "model/CameraMap.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>

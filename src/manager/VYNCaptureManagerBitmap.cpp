@@ -1,3 +1,5 @@
+// Algorithms on a bitmap of the client, without a capture.
+
 #include "manager/VYNCaptureManager.h"
 
 #include "base/AutoTimeCalculater.h"

@@ -4,12 +4,14 @@
 #include "manager/VYNCaptureManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "capture/AlgoUnitStatusMgr.h"
 #include "manager/PreviewDecisionInput.h"
+#include "model/CameraMap.h"
+#include "model/ExposureFunctions.h"
+#include "model/Names.h"
 
 #include <pictral/VYNAlgoVisual.h>
 #include <pictral/VYNCoreLog.h>

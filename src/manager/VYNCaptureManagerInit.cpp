@@ -2,12 +2,13 @@
 
 #include "manager/VYNCaptureManager.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "capture/AlgoUnitStatusMgr.h"
+#include "model/ExposureFunctions.h"
+#include "model/Names.h"
 #include "model/VYNBufferPool.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 

@@ -5,10 +5,12 @@
 #include "manager/VYNCaptureManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "debug/VYNSimulation.h"
+#include "model/CaptureKind.h"
+#include "model/ExposureFunctions.h"
+#include "model/Names.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCaptureModeManager.h>

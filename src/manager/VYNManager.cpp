@@ -1,12 +1,12 @@
 #include "manager/VYNManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
+#include "model/Names.h"
 
 #include <pictral/AutoMemCalculator.h>
 #include <pictral/VYNCoreLog.h>

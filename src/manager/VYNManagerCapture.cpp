@@ -4,13 +4,15 @@
 
 #include "base/AppMessages.h"
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
+#include "debug/VYNSimulation.h"
 #include "manager/BitmapRun.h"
 #include "manager/FrameSlots.h"
+#include "model/CameraMap.h"
 #include "model/ExtensionBlocks.h"
+#include "model/Names.h"
 #include "overlay/VYNDrawAlgoText.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -206,6 +208,7 @@ void VYNManager::postProcess(RecordPtr record) {
 // The client learns that nothing comes, and gets its images back.
 void VYNManager::refuse(PictralData& record) {
     afterProcess(record);
+    VYNSimulation::endRecordingOf(record.identity);
     closeAppImages(m_dataCallback, record);
 }
 

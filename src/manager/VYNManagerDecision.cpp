@@ -2,8 +2,9 @@
 
 #include "manager/VYNManager.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "manager/PreviewDecisionInput.h"
+#include "model/CameraMap.h"
+#include "model/Names.h"
 
 #include <pictral/VYNAlgoVisual.h>
 #include <pictral/VYNCoreLog.h>

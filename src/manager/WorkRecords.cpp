@@ -1,7 +1,8 @@
 #include "manager/WorkRecords.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
+#include "model/Names.h"
 
 #include <pictral/companion/quillalgos.h>
 

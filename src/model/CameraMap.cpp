@@ -1,6 +1,6 @@
 // Which physical camera took a frame, and what its metadata say of the sensor.
 
-#include "base/VYNCaptureUtils.h"
+#include "model/CameraMap.h"
 #include "base/VYNJsonParser.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -116,6 +116,17 @@ int physic2Logic(int physicalId) {
             if (camera == physicalId) return logical;
         return kNone;
     });
+}
+
+void overrideThermalLevel(std::vector<params_key_value_t>& params, camera_metadata* metadata,
+                          const VYNVendorTagMap* map) {
+    int32_t level = 0;
+    if (VYNMetadata::getRecord(metadata, vendorTags(map), "com.kelmar.thermal.level", &level, sizeof(level)) !=
+        sizeof(level))
+        return;
+    const auto isLevel = [](const auto& pair) { return pair.key == "thermal_level"; };
+    if (std::none_of(params.begin(), params.end(), isLevel)) params.push_back({"thermal_level", ""});
+    VYNParamsHolder::set(params, "thermal_level", level);
 }
 
 }  // namespace android

@@ -1,6 +1,6 @@
 // Exposure values: cameras count them in steps of their own, the algorithms in sixths.
 
-#include "base/VYNCaptureUtils.h"
+#include "model/ExposureFunctions.h"
 #include "base/VYNText.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -1,7 +1,7 @@
 #include "model/ExtensionBlocks.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/VYNMemTrace.h>
 

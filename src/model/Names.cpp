@@ -1,4 +1,4 @@
-#include "base/VYNCaptureUtils.h"
+#include "model/Names.h"
 #include "base/VYNText.h"
 #include "model/NameTable.h"
 

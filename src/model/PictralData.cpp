@@ -1,7 +1,7 @@
 #include <pictral/PictralData.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNUtils.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>

@@ -1,6 +1,6 @@
 // How the records beside a capture give back what they own.
 
-#include "base/VYNCaptureUtils.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/PictralData.h>
 #include <pictral/VYNMemTrace.h>
@@ -107,27 +107,6 @@ UltraHDRInfo::~UltraHDRInfo() {
 void slogan_info_v::reset() {
     *this = slogan_info_v();
     sloganInfos.clear();
-}
-
-namespace {
-
-// Parameter lists name their blocks by decimal address.
-void freeNamedBlock(const KV& list, const char* key) {
-    VYN_FREE(reinterpret_cast<void*>(VYNParamsHolder::get<long>(list, key, 0)));
-}
-
-}  // namespace
-
-void releaseSloganBlocks(slogan_info_v& watermark) {
-    for (auto& element : watermark.sloganInfos) {
-        VYN_FREE(element.sloganAddr);
-        freeNamedBlock(element.reserveValue, "waterwarkbmpobj");
-        freeNamedBlock(element.reserveValue, "watermark_elements");
-    }
-    for (const char* key : {"watermark.device.addr", "watermark.params.addr", "watermark.custominfo.addr",
-                            "watermark.filter.addr", "watermark.director.addr"})
-        freeNamedBlock(watermark.reserveValue, key);
-    watermark.reset();
 }
 
 }  // namespace android

@@ -1,6 +1,6 @@
 // Watermark elements name up to three blocks; a copy that outlives its source needs blocks of its own.
 
-#include "base/VYNCaptureUtils.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
@@ -22,6 +22,11 @@ NamedCopy copyNamedBlock(KV& params, const char* key, int64_t size) {
     void* copy = copyTracedBlock(source, size);
     VYNParamsHolder::set(params, key, reinterpret_cast<long>(copy));
     return {source, copy};
+}
+
+// Parameter lists name their blocks by decimal address.
+void freeNamedBlock(const KV& list, const char* key) {
+    VYN_FREE(reinterpret_cast<void*>(VYNParamsHolder::get<long>(list, key, 0)));
 }
 
 }  // namespace
@@ -46,6 +51,18 @@ void copySloganComponent(const slogan_info_t& src, slogan_info_t& dst) {
     const NamedCopy elements = copyNamedBlock(dst.reserveValue, "watermark_elements", elementsSize);
     VYN_LOGI(LOGIC, "src slogan bitmap addr %p, new slogan bitmap addr %p", bitmap.source, bitmap.copy);
     VYN_LOGI(LOGIC, "src element addr %p, new element addr %p", elements.source, elements.copy);
+}
+
+void releaseSloganBlocks(slogan_info_v& watermark) {
+    for (auto& element : watermark.sloganInfos) {
+        VYN_FREE(element.sloganAddr);
+        freeNamedBlock(element.reserveValue, "waterwarkbmpobj");
+        freeNamedBlock(element.reserveValue, "watermark_elements");
+    }
+    for (const char* key : {"watermark.device.addr", "watermark.params.addr", "watermark.custominfo.addr",
+                            "watermark.filter.addr", "watermark.director.addr"})
+        freeNamedBlock(watermark.reserveValue, key);
+    watermark.reset();
 }
 
 }  // namespace android

@@ -1,6 +1,6 @@
 #include "model/VYNBufferManager.h"
 
-#include "base/VYNCaptureUtils.h"
+#include <pictral/PictralData.h>
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>

@@ -33,5 +33,8 @@ private:
     uint64_t mReleases = 0;
 };
 
+std::string generateBufName(int width, int height, int format, const std::string& name);
+
 }  // namespace android
+using android::generateBufName;
 using android::VYNBufferManager;

@@ -1,3 +1,5 @@
+// Small questions about numbers, the process and a capture's resolution.
+
 #include "base/VYNUtils.h"
 
 #include <algorithm>

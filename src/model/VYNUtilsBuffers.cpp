@@ -1,3 +1,5 @@
+// Copies of hardware buffers.
+
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNUtils.h"

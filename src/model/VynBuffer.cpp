@@ -1,4 +1,4 @@
-#include "base/VYNCaptureUtils.h"
+#include <pictral/PictralData.h>
 #include "base/VYNJsonParser.h"
 #include "model/ChipMetadata.h"
 #include "model/PixelFormats.h"

@@ -1,3 +1,5 @@
+// The camera hardware develops pairs of raw frames with two exposures.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"
@@ -105,6 +107,7 @@ void takeResults(PictralData& data, std::vector<Pair>& pairs) {
         if (isDumped("persist.camera.b2yhdr.dump")) dumpBuffer(output, "b2yHdrOutput", k, k);
     }
     data.frameNum = merged;
+    if (data.metaIndex >= merged) data.metaIndex = std::min(data.metaIndex / 2, merged - 1);  // its frame is merged
 }
 
 }  // namespace

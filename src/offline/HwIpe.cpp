@@ -1,9 +1,12 @@
+// The camera hardware works on a frame that is developed already.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "image/AlignSamples.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>

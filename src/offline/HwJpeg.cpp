@@ -2,11 +2,11 @@
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "image/CropTags.h"
 #include "image/kernel/CopyRect.h"
+#include "model/CameraMap.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -1,12 +1,15 @@
+// The camera hardware merges the noise out of several frames.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "image/AlignSamples.h"
 #include "image/CropTags.h"
 #include "image/kernel/CopyRect.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 #include "model/PixelFormats.h"
 #include "model/VYNBufferManager.h"
 
@@ -167,7 +170,10 @@ bool prepareOutputs(const PictralData& data, int slot, bool isTenBit, OfflineBuf
     VYN_LOGI(HW_JPEG, "in: %u, %u x %u, %u x %u, out: %u, %u x %u, %u x %u", infos.inFormat, infos.inWidth,
              infos.inHeight, infos.inStride, infos.inScanline, infos.outFormat, infos.outWidth, infos.outHeight,
              infos.outStride, infos.outScanline);
-    outputs.result = allocate(infos.outWidth + kMargin, infos.outHeight + kMargin, format, "MFNROutHw");
+    // The rows may be told to be longer than the phone makes them.
+    const uint32_t pitch = infos.outStride / (isTenBit ? 2 : 1);
+    outputs.result = allocate(std::max(infos.outWidth + kMargin, pitch),
+                              std::max(infos.outHeight + kMargin, infos.outScanline), format, "MFNROutHw");
     return outputs.result != nullptr;
 }
 

@@ -1,11 +1,13 @@
+// The camera hardware merges raw frames into one.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNUtils.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 #include "model/PixelFormats.h"
 #include "model/VYNBufferPool.h"
 
@@ -162,8 +164,10 @@ int hwR2RDoProcess(PictralData* data) {
         AHardwareBuffer*& image = data->vynInputBuff[enlarged].imageBuffer;
         image = static_cast<AHardwareBuffer*>(VYNFormatConverter::unpackOneImage(image, true, -1, -1));
     }
-    const int waited = client.waitCaptureResultCompletedSeparatelyAidl(data);
-    if (result == 0) result = waited;
+    if (result == 0)
+        result = client.waitCaptureResultCompletedSeparatelyAidl(data);
+    else
+        client.waitCaptureResultCompleted(nullptr, nullptr);  // frames that stay raw keep their metadata
     QcomHardJpegHelper::getInstance().mLastReqId = static_cast<uint32_t>(client.getReqId());
     if (result != 0) {
         VYN_LOGE(HW_JPEG, "R2R failed!");

@@ -1,8 +1,10 @@
+// The camera hardware makes a JPEG of a raw frame.
+
 #include "offline/HwProcess.h"
 #include "offline/HwRequest.h"
 #include "offline/QcomHardJpegHelper.h"
 
-#include "base/VYNCaptureUtils.h"
+#include <pictral/PictralData.h>
 #include "base/VYNJsonParser.h"
 #include "image/CropTags.h"
 #include "model/PixelFormats.h"

@@ -1,10 +1,12 @@
+// Where crop, faces and focus lie in the image that the hardware sees.
+
 #include "offline/HwRequest.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNCropUtils.h>
@@ -131,7 +133,9 @@ public:
           mFullWidth(int64_t{infos.inWidth} << int{isQuadBinned}),
           mFullHeight(int64_t{infos.inHeight} << int{isQuadBinned}) {
         const VYNVendorTagMap& tags = vendorTags(request.data.pVendorTAG);
-        const auto shift = readPair(request.metadata, tags, "com.kelmar.snapshot.outputshift").value_or(IntPair{0, 0});
+        const auto told = readPair(request.metadata, tags, "com.kelmar.snapshot.outputshift");
+        if (!told) VYN_LOGW(HW_JPEG, "get com.kelmar.snapshot.outputshift fail");
+        const IntPair shift = told.value_or(IntPair{0, 0});
         VYN_LOGI(HW_JPEG, "get snapshot outputShift %d, %d", shift.first, shift.second);
         const auto reference = readPair(request.metadata, tags, "org.quic.camera2.ref.cropsize.RefCropSize");
         const bool isKnown = reference && reference->first > 0 && reference->second > 0;
@@ -300,6 +304,9 @@ void coordinateROI(PictralData* data, const OfflineBufferInfos* infos, camera_me
         return;  // where the picture lies in the scene isn't known
     }
     if (infos->inWidth == 0 || infos->inHeight == 0 || infos->outWidth == 0 || infos->outHeight == 0) return;
+    VYN_LOGI(HW_JPEG, "inputRatio: %f [%d, %d], outputRatio: %f [%d, %d], ", float(infos->inHeight) / infos->inWidth,
+             infos->inWidth, infos->inHeight, float(infos->outHeight) / infos->outWidth, infos->outWidth,
+             infos->outHeight);
     const Mapping map(request, *infos, *regions, isQuadBinned);
     const CropEdges window = centred(map.fullWidth(), map.fullHeight(), realZoomRatio(request));
     moveFaces(request, window, map);

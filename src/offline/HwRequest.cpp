@@ -1,11 +1,12 @@
 #include "offline/HwRequest.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>

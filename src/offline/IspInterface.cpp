@@ -3,10 +3,10 @@
 #include "offline/HwProcess.h"
 #include "offline/HwSteps.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 
 #include <pictral/JpegCodecState.h>
 #include <pictral/VYNCoreLog.h>
@@ -131,9 +131,11 @@ int b2yProcess(PictralData* data, int input, int metadata, int output, bool useI
     const bool isQuick = data->param("quick_jpeg_b2y", false);
     const bool isPossible = (gHWJpegInit || gHWB2yInit || isQuick) && areSlots(input, frames) &&
                             areSlots(metadata, frames) && areSlots(output, frames);
+    if (!isQuick) VYN_LOGI(ALGO_ISPDEVICE, "b2yProcess lock");
     const int result = isPossible ? convertBurst(data, input, metadata, output, useInputSize, crop, frames) : -1;
     VYN_LOGI(ALGO_ISPDEVICE, "b2yProcess, inputNum: %d, gHWJpegInit: %d, result: %d", data->frameNum, gHWJpegInit,
              result);
+    if (!isQuick) VYN_LOGI(ALGO_ISPDEVICE, "b2yProcess unlock");
     return result;
 }
 

@@ -1,6 +1,6 @@
 #include "offline/OfflineConversions.h"
 
-#include "base/VYNCaptureUtils.h"
+#include "model/CameraMap.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>

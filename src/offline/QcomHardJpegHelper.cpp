@@ -1,8 +1,8 @@
 #include "offline/QcomHardJpegHelper.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "image/AlignSamples.h"
+#include "model/CaptureImages.h"
 #include "model/VYNBufferManager.h"
 #include "offline/HwRequest.h"
 

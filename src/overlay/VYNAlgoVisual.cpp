@@ -1,6 +1,7 @@
 #include <pictral/VYNAlgoVisual.h>
 
-#include "base/VYNCaptureUtils.h"
+#include "model/CameraMap.h"
+#include "model/ExposureFunctions.h"
 #include "overlay/VYNDrawAlgoText.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -105,7 +105,7 @@ void DataMgr::resultWritten(int64_t jobId, bool isWritten) {
     if (isWanted)
         report(jobId, isWritten ? PreProcJobState::DONE_FILE : PreProcJobState::REMOVED);
     else if (isWritten)
-        mStore->deleteJob(infoOf(jobId), "the job was deleted while its result was written");
+        mStore->deletePreProcessResult(infoOf(jobId));
 }
 
 bool DataMgr::loadProcessResult(int64_t jobId, bool isAsync) {

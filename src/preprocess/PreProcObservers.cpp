@@ -1,11 +1,14 @@
 #include "preprocess/PreProcObservers.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "base/VYNUtils.h"
+#include "image/RawInput.h"
+#include "model/Names.h"
 #include "storage/VYNFileStorage.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
+#include <pictral/VynBuffer.h>
 
 #include <utility>
 
@@ -83,18 +86,25 @@ void callNodes(VYNPreProcessorCore::DelayedCalls& calls, std::vector<std::shared
     });
 }
 
-// The copy has metadata and references of its own.
+// With pixels of its own: the job may wait until the capture is stored and the camera has its frames back. Of raw
+// frames these are the ones that the replay will see.
 bool copyInfoForPreProcess(PictralData& to, int toIndex, const PictralData& from, int fromIndex) {
     if (fromIndex < 0 || fromIndex >= std::min(from.frameNum, kMaxInputFrames)) return false;
-    VYNBufferInfo& slot = to.vynInputBuff[toIndex];
-    if (!from.vynInputBuff[fromIndex].imageBuffer) return false;
-    slot = from.vynInputBuff[fromIndex];
-    slot.subImageBuffer = nullptr;
-    slot.nativeBlock = nullptr;
-    for (AHardwareBuffer* buffer : {slot.imageBuffer, slot.tdataBuffer})
-        if (buffer) VYN_BUFFER_ACQUIRE(buffer);
-    to.logicMetadata[toIndex] = VYNMetadata::copyMetadata(from.logicMetadata[fromIndex]);
-    to.physicMetadata[toIndex] = VYNMetadata::copyMetadata(from.physicMetadata[fromIndex]);
+    const auto copyOf = [](AHardwareBuffer* buffer) {
+        return BufferRef(static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(buffer, nullptr, false)));
+    };
+    const VYNBufferInfo& frame = from.vynInputBuff[fromIndex];
+    MetaRef logic(VYNMetadata::copyMetadata(from.logicMetadata[fromIndex]));
+    MetaRef physic(VYNMetadata::copyMetadata(from.physicMetadata[fromIndex]));
+    VYNBufferInfo copy = frame;
+    if (!cropRawInput(from, copy, logic.get(), physic.get())) copy.imageBuffer = copyOf(frame.imageBuffer).release();
+    if (!copy.imageBuffer) return false;
+    copy.tdataBuffer = copyOf(frame.tdataBuffer).release();
+    copy.subImageBuffer = nullptr;
+    copy.nativeBlock = nullptr;
+    to.vynInputBuff[toIndex] = copy;
+    to.logicMetadata[toIndex] = logic.release();
+    to.physicMetadata[toIndex] = physic.release();
     return true;
 }
 
@@ -150,6 +160,7 @@ RecordRef VYNPreProcessor::RefProcessorObserver::copyDataForPreprocess(const Pic
     const int segInputIdx = depthBaseIdx >= 0 ? depthBaseIdx : refBaseIdx;
     if (!copyInfoForPreProcess(*copy, 0, source, segInputIdx) && !copyInfoForPreProcess(*copy, 0, source, refBaseIdx))
         return nullptr;
+    params.remove("raw_remosaic_done");  // only the quick picture's image was binned
     params.set("ref_frame_index", "0");
     params.set("depth_base_frame_index", "0");
     if (source.pParamsHolder->contains("pre_proc_slave_idx")) {
@@ -165,6 +176,8 @@ RecordRef VYNPreProcessor::RefProcessorObserver::copyDataForPreprocess(const Pic
     copy->frameNum = source.frameNum;
     copy->algoFlag = source.algoFlag;
     copy->cropRect = source.cropRect;
+    if (const CropedInfo& cut = copy->vynInputBuff[0].cropInfo; cut.croped != 0)
+        static_cast<__tag_rect&>(copy->cropRect) = {0, 0, cut.width, cut.height};
     copy->capMode = source.capMode;
     copy->cameraId = source.cameraId;
     copy->physicCameraId = source.physicCameraId;

@@ -1,7 +1,7 @@
 #include <pictral/AlgoPreviewProcessData.h>
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/VYNCmdThread.h>
 #include <pictral/VYNCoreLog.h>

@@ -1,5 +1,7 @@
-#include "base/VYNCaptureUtils.h"
+#include "preview/PreviewNames.h"
 #include "model/NameTable.h"
+
+#include <pictral/PictralData.h>
 
 namespace android {
 namespace {

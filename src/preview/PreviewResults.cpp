@@ -15,4 +15,6 @@ void takeVideoResult(const ProcessDataResult& from, ProcessDataResult& to) {
     to.videoList = from.videoList;
 }
 
+void convertAsdResult(const ASDPipelineResultOld& from, ASDPipelineResult& to) { to = from; }
+
 }  // namespace android

@@ -19,7 +19,10 @@ extern std::shared_mutex g_previewResultMutex;
 // What the video pipeline finds, from one result to another.
 void takeVideoResult(const ProcessDataResult& from, ProcessDataResult& to);
 
+void convertAsdResult(const ASDPipelineResultOld& from, ASDPipelineResult& to);
+
 }  // namespace android
+using android::convertAsdResult;
 using android::g_lastResultFrameIdx;
 using android::g_previewResultData;
 using android::g_previewResultMutex;

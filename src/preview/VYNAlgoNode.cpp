@@ -1,11 +1,12 @@
 #include <pictral/VYNAlgoNode.h>
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
+#include "preview/PreviewNames.h"
 
 #include <pictral/VYNAlgoPipeline.h>
 #include <pictral/VYNAlgoVisual.h>

@@ -1,10 +1,10 @@
 #include <pictral/VYNAlgoPipeline.h>
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "base/VYNTimer.h"
+#include "model/Names.h"
 #include "model/PixelFormats.h"
 #include "model/VYNBufferManager.h"
 #include "preview/PreviewFrames.h"
@@ -124,12 +124,13 @@ void VYNAlgoPipeline::createNodes(AlgoPreviewProcessData* item) {
     m_nodeCount = static_cast<uint32_t>(names.size());
     m_nodeMissing = false;
     for (size_t i = 0; i < names.size(); ++i) {
-        VYNAlgoNode* const node =
+        VYNAlgoNode* node =
             m_createNode ? m_createNode(names[i], this, VYN_NEW(AlgoPreviewProcessData, item)) : nullptr;
+        if (node && !node->isRunning()) VYN_DELETE(node);  // it would keep every frame
         addNode(node);
         VYN_LOGI(ALGO_PIPELINE, "[%s] init [%s], totalCnt: %zu, m_nodeCount: %u", m_name.c_str(), names[i].c_str(),
                  names.size(), m_nodeCount.load());
-        if (node && node->isRunning()) continue;
+        if (node) continue;
         m_nodeMissing = true;
         ++m_nodeInitDone;
     }
@@ -304,7 +305,7 @@ int VYNAlgoPipeline::sendToProcess(AlgoPreviewProcessData* item) {
         VYN_LOGD(ALGO_PIPELINE, "process node[%s %p] is ignored!",
                  m_nodes.empty() ? "" : m_nodes.front()->getName().c_str(), static_cast<void*>(nullptr));
         if (item->previewCallbackType != kToWindow) deliverBuffer(nullptr, item, 0);
-        dataCallBack(item, CALLBACK_MSG_PREVIEW_RESULT, true);
+        dataCallBack(item, isDetection() ? CALLBACK_MSG_DROP_FRAME : CALLBACK_MSG_PREVIEW_RESULT, true);
         return 0;
     }
     chooseOutput(item, first, producer);
@@ -336,7 +337,7 @@ int VYNAlgoPipeline::answerDisabled(AlgoPreviewProcessData* item) {
     const bool detach = item->previewResult.needDetach;
     VYN_LOGI(ALGO_PIPELINE, "[%s] not enable! dataCallBack directly, hold: %d, isNeedDetach: %d, holdImages: %zu",
              m_name.c_str(), held, detach, heldImages());
-    const bool drop = m_name == "pipeline_video" && !held && !detach;
+    const bool drop = isDetection() || (m_name == "pipeline_video" && !held && !detach);
     dataCallBack(item, drop ? CALLBACK_MSG_DROP_FRAME : CALLBACK_MSG_PREVIEW_RESULT, isPipelineForPreview(this));
     return 0;
 }
@@ -410,7 +411,7 @@ void VYNAlgoPipeline::notifyNodeFinish(AlgoPreviewProcessData* item, const std::
 void VYNAlgoPipeline::passOutputOn(AlgoPreviewProcessData* item) {
     const image_info_t* const main = item->mainImage();
     image_info_t& output = item->outputImages.front();
-    if (!main) return;
+    if (!main || !output.imageBuffer) return;  // a node that failed may have fetched no buffer
     image_info_t input = *main;
     input.imageBufferObj = output.imageBufferObj;
     input.imageObj = output.imageObj;

@@ -3,11 +3,11 @@
 #include <pictral/VYNAlgoPipeline.h>
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
+#include "model/CameraMap.h"
 #include "model/PixelFormats.h"
 #include "preview/PreviewFrames.h"
 #include "preview/VYNPreviewManager.h"

@@ -3,12 +3,12 @@
 #include <pictral/VYNAlgoPipeline.h>
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "client/ClientState.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/SloganBlocks.h"
 #include "preview/PreviewFrames.h"
 
 #include <pictral/PictralApi.h>
@@ -122,7 +122,7 @@ void VYNAlgoPipeline::leave(AlgoPreviewProcessData* item, const Ending& ending) 
             order.unlock();
         }
     }
-    countOut(item);
+    countOut(item, message);
     if (message == CALLBACK_MSG_DROP_FRAME) {
         VYN_LOGD(ALGO_PIPELINE, "drop frame check to return video out buffer");
         returnSurfaceOutBuffer(item, false, "");
@@ -146,11 +146,14 @@ bool VYNAlgoPipeline::isLate(const AlgoPreviewProcessData* item) {
     return false;
 }
 
-void VYNAlgoPipeline::countOut(AlgoPreviewProcessData* item) {
+void VYNAlgoPipeline::countOut(AlgoPreviewProcessData* item, int message) {
     if (!item->inFlight) return;
     item->inFlight = false;
     const std::lock_guard lock(m_videoMutex);
-    if (--m_videoFrames == 0 && !m_enabled) item->previewResult.videoLastFrame = 1;
+    if (--m_videoFrames != 0 || m_enabled) return;
+    item->previewResult.videoLastFrame = 1;
+    // The client tells the application of no other dropped frame.
+    if (message == CALLBACK_MSG_DROP_FRAME) item->frameKind = PREVIEW_FRAME_VIDEO_END;
 }
 
 // The output has the colours of the input, whatever buffer a node wrote into.

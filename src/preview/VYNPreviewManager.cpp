@@ -1,12 +1,13 @@
 #include "preview/VYNPreviewManager.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
 #include "model/VYNBufferManager.h"
 #include "model/VYNGrallocUtils.h"
+#include "preview/PreviewNames.h"
 
 #include <pictral/PreviewGamma.h>
 #include <pictral/VYNCoreLog.h>

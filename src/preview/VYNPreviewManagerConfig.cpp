@@ -3,10 +3,12 @@
 #include "preview/VYNPreviewManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
+#include "model/Names.h"
+#include "preview/PreviewNames.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>
@@ -91,6 +93,7 @@ int VYNPreviewManager::init(const init_info& info) {
     takeVendorTags(info.vendorTags);
     ModeConfig* config = makeConfig(info);
     takeStaticMetadata(config->logicCameraId, info.staticMetadata);
+    m_cameraId = config->cameraId;
     initUtilsConfig(config->capMode, config->pParamsHolder);
     AlgoPreviewProcessData* const item = creatInitData(config->mComponent[0], config, info.initParameters);
     if (m_cmdThread.sendCmd(VYN_INIT, item, false, VYN_STREAM_PREVIEW) == 0) return 0;

@@ -3,9 +3,10 @@
 #include "preview/VYNPreviewManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
 #include "client/ClientState.h"
+#include "model/CameraMap.h"
+#include "model/ExposureFunctions.h"
 #include "preview/PreviewFrames.h"
 #include "preview/PreviewResults.h"
 
@@ -227,6 +228,7 @@ int VYNPreviewManager::queueShares(Request& request, const std::vector<Share>& s
 AlgoPreviewProcessData* VYNPreviewManager::createProcessData(Request& request, const Share& share, bool keepsMetadata) {
     auto* item = VYN_NEW(AlgoPreviewProcessData);
     const ModeConfig* const config = m_currentConfig;
+    item->cameraId = m_cameraId;
     if (config) {
         item->capMode = config->capMode;
         item->cameraId = config->cameraId;

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <iterator>
 #include <string_view>
 #include <type_traits>
 
@@ -81,6 +82,11 @@ std::string textOf(const int (&table)[kGammaPoints]) {
     return VYNDataUtils::convertArrayToString({std::begin(table), std::end(table)});
 }
 
+// A table that is still empty says that nothing was found for the scene.
+void keepFound(const int (&table)[kGammaPoints], std::string& last) {
+    if (std::any_of(std::begin(table), std::end(table), [](int value) { return value != 0; })) last = textOf(table);
+}
+
 }  // namespace
 
 // Frames without curves of their own carry the last good ones.
@@ -89,8 +95,8 @@ static void updateGamma(const FrameFacts& facts, const VYNVendorTagMap& tags, in
     int hlgTable[kGammaPoints]{}, srgbTable[kGammaPoints]{};
     const camera_metadata* const metadata = facts.captureIntent == kStillCapture ? nullptr : facts.metadata;
     if (getPreviewGamma(metadata, tags, physicCameraId, hlgTable, srgbTable) == 0) {
-        lastHlg = textOf(hlgTable);
-        lastSrgb = textOf(srgbTable);
+        keepFound(hlgTable, lastHlg);
+        keepFound(srgbTable, lastSrgb);
     }
     hlg = lastHlg.empty() ? textOf(hlgTable) : lastHlg;
     srgb = lastSrgb.empty() ? textOf(srgbTable) : lastSrgb;
@@ -108,7 +114,7 @@ void VYNPreviewManager::packPreviewResult(callback_data_t& result, AlgoPreviewPr
         updateGamma(facts, tags, item->physicCameraId, m_hlgGammaStr, m_srgbGammaStr, hlgGamma, srgbGamma);
 
     const bool asList = item->param("result_using_string", false) && m_vynResultUsingString;
-    ResultWriter out(asList ? &result.image.reserveValue : nullptr);
+    ResultWriter out(asList ? &result.params : nullptr);
     if (asList) out.add("result_using_string", "true");
 
     const ASDPipelineResult& asd = m_result.asd;
@@ -155,7 +161,7 @@ void VYNPreviewManager::packPreviewResult(callback_data_t& result, AlgoPreviewPr
     out.add("preview_srgb_gamma", srgbGamma);
 
     if (asList) {
-        VYN_LOGD(BLOCK, "callBackImg[0].reserveValue.size: %zu", result.image.reserveValue.size());
+        VYN_LOGD(BLOCK, "callBackImg[0].reserveValue.size: %zu", result.params.size());
         return;
     }
     const int written = VYNMetadata::setMetadata(result.pInputImages->front().logicMetadata, tags, kResultTag,

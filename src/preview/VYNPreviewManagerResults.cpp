@@ -3,9 +3,9 @@
 #include "preview/VYNPreviewManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
+#include "preview/PreviewNames.h"
 #include "preview/PreviewResults.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -33,7 +33,8 @@ void VYNPreviewManager::pipelineDataCallback(int message, std::vector<callback_d
             if (pipeline == PREVIEW_PIPELINE_ASD) message = CALLBACK_MSG_DROP_FRAME;
         }
     }
-    if (item) item->unlockMetaBuffer();
+    // A question about the metadata comes while the frame is still under way.
+    if (item && message != CALLBACK_MSG_METADATA_REF) item->unlockMetaBuffer();
     if (self.m_dataCallback) self.m_dataCallback(message, results, context, {});
 }
 

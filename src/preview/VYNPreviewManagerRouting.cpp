@@ -3,8 +3,9 @@
 #include "preview/VYNPreviewManager.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
+#include "model/CameraMap.h"
+#include "model/ExposureFunctions.h"
 #include "preview/PreviewFrames.h"
 #include "reference/select/VYNRefFrameSelector.h"
 

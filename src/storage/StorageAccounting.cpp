@@ -2,8 +2,9 @@
 
 #include "storage/VYNFileStorage.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNThreadPool.h>

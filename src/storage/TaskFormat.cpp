@@ -409,9 +409,10 @@ void TaskSource::getDepthMap(depth_map_data& depth) {
     getList(depth.reserveValue);
 }
 
+bool isOutOfResources() { return errno == EMFILE || errno == ENFILE || errno == ENOMEM; }
+
 TaskFile::TaskFile(const char* path) : mFile(fopen(path, "re")) {
-    const bool isBusy = !mFile && (errno == EMFILE || errno == ENFILE || errno == ENOMEM);
-    mState = mFile ? readTable() : isBusy ? IO_NO_MEMORY : IO_INVALID_DATA;
+    mState = mFile ? readTable() : isOutOfResources() ? IO_NO_MEMORY : IO_INVALID_DATA;
     if (mState != IO_OK) mHead = {};
 }
 

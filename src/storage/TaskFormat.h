@@ -141,6 +141,9 @@ private:
     IOResultType mState = IO_OK;
 };
 
+// The last call failed for want of descriptors or memory, which says nothing against the files.
+bool isOutOfResources();
+
 // A task file with a sound table: every entry lies inside the file.
 class TaskFile {
 public:

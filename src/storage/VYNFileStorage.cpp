@@ -3,6 +3,7 @@
 #include "storage/VYNFileStorage.h"
 
 #include "base/VYNText.h"
+#include "storage/TaskFormat.h"
 
 #include <pictral/VYNCoreLog.h>
 
@@ -88,10 +89,17 @@ void sortById(std::vector<JobInfo>& jobs) {
 
 // The files of one job's directory.
 struct StoredFiles {
-    explicit StoredFiles(const std::string& directory)
-        : names(VYNFileStorage::listFiles(directory.c_str())), tasks(VYNFileStorage::filterTask(names)) {}
+    explicit StoredFiles(const std::string& directory) {
+        errno = 0;
+        names = VYNFileStorage::listFiles(directory.c_str());
+        isUnknown = names.empty() && isOutOfResources();
+        tasks = VYNFileStorage::filterTask(names);
+    }
 
     bool isComplete() const { return !tasks.empty() && tasks.front().cnt == tasks.size(); }
+    bool has(int32_t type) const {
+        return std::any_of(tasks.begin(), tasks.end(), [type](const Task& task) { return task.type == type; });
+    }
 
     // The temporary name of a task that has no finished file; "" when every task has one. Others are no harm: results
     // of the pre-processor, or a second try beside the first one's success.
@@ -115,6 +123,7 @@ struct StoredFiles {
 
     std::vector<std::string> names;
     std::vector<Task> tasks;
+    bool isUnknown;  // the directory could not be looked into now
 
 private:
     static bool isTemporaryTask(const std::string& name) {
@@ -137,6 +146,15 @@ std::vector<JobInfo> listJobs(const std::string& root) {
 
 std::string oldJobDirectory(const JobInfo& job, const std::string& root) {
     return root + "/job" + std::to_string(job.jobId);
+}
+
+IOResultType checkTaskFile(const std::string& path) {
+    errno = 0;
+    const bool hasMarks = VYNFileStorage::isValidHeadTail(path);
+    if (hasMarks && VYNFileStorage::isValidVersion(path)) return IO_OK;
+    if (isOutOfResources()) return IO_NO_MEMORY;
+    VYN_LOGE(LOGIC, "%s %s check fail", path.c_str(), hasMarks ? "version" : "head-tail");
+    return hasMarks ? IO_WRONG_VERSION : IO_WRONG_HEADTAIL;
 }
 
 bool removeEntry(const std::string& path) {
@@ -164,7 +182,8 @@ std::string VYNFileStorage::findJobDirectory(const JobInfo& job, const std::stri
 }
 
 std::vector<std::string> VYNFileStorage::findJobDirectories(const JobInfo& job, const std::string& root) {
-    const std::string named = findJobDirectory(job, root);
+    std::string named = findJobDirectory(job, root);
+    if (StoredFiles(named).holdsOnlyResults()) named.clear();  // the job is known by another type or group
     std::vector<std::string> jobs, results;
     for (const std::string& folder : listFolders(root.c_str())) {
         const std::string directory = root + "/" + folder;
@@ -176,6 +195,7 @@ std::vector<std::string> VYNFileStorage::findJobDirectories(const JobInfo& job, 
         else if (named.empty() || directory == named)
             jobs.push_back(directory);
     }
+    if (jobs.empty() && !named.empty()) jobs.push_back(named);  // the store could not be listed
     jobs.insert(jobs.end(), results.begin(), results.end());
     return jobs;
 }
@@ -231,7 +251,7 @@ std::vector<JobInfo> VYNFileStorage::getDiskJobInfo(const std::string& root) {
     std::vector<JobInfo> jobs;
     for (JobInfo job : listJobs(root)) {
         const StoredFiles files(findJobDirectory(job, root));
-        if (files.holdsOnlyResults()) continue;
+        if (files.isUnknown || files.holdsOnlyResults()) continue;
         job.valid = files.isComplete();
         jobs.push_back(job);
     }
@@ -242,7 +262,7 @@ void VYNFileStorage::getListValidJobList(std::vector<int64_t>& valid, std::vecto
                                          const std::string& root) {
     for (const JobInfo& job : listJobs(root)) {
         const StoredFiles files(findJobDirectory(job, root));
-        if (files.holdsOnlyResults()) continue;
+        if (files.isUnknown || files.holdsOnlyResults()) continue;
         (files.isComplete() && files.unfinishedTask().empty() ? valid : invalid).push_back(job.jobId);
     }
 }
@@ -255,6 +275,7 @@ IOResultType VYNFileStorage::checkStoredJob(const JobInfo& job, const std::strin
         return IO_NOT_FOUND;
     }
     StoredFiles files(directory);
+    if (files.isUnknown) return IO_NO_MEMORY;
     if (const std::string name = files.unfinishedTask(); !name.empty()) {
         VYN_LOGE(LOGIC, "Found Tasks(%lld), end with tmp not valid: %s", id, name.c_str());
         return IO_UNFINISHED;
@@ -268,17 +289,14 @@ IOResultType VYNFileStorage::checkStoredJob(const JobInfo& job, const std::strin
                  files.tasks.size());
         return IO_WRONG_COUNT;
     }
-    for (const Task& task : files.tasks) {
-        const std::string path = directory + "/" + getStr(task);
-        if (!isValidHeadTail(path)) {
-            VYN_LOGE(LOGIC, "%s head-tail check fail", path.c_str());
-            return IO_WRONG_HEADTAIL;
-        }
-        if (!isValidVersion(path)) {
-            VYN_LOGE(LOGIC, "%s version check fail", path.c_str());
-            return IO_WRONG_VERSION;
-        }
+    // A replay would wait for ever for a call that was not stored.
+    for (const int32_t type : {DEFER_INIT, DEFER_START, DEFER_END}) {
+        if (files.has(type)) continue;
+        VYN_LOGE(LOGIC, "Not found %s of Tasks(%lld)", getTaskTypeStr(type), id);
+        return IO_WRONG_COUNT;
     }
+    for (const Task& task : files.tasks)
+        if (const IOResultType result = checkTaskFile(directory + "/" + getStr(task)); result != IO_OK) return result;
     tasks = std::move(files.tasks);
     return IO_OK;
 }
@@ -323,10 +341,10 @@ void VYNFileStorage::deleteDirectory(const std::string& directory, const std::st
 bool VYNFileStorage::deleteJob(const std::string& directory, const std::string& root) {
     const std::string deleted = directory + kDeleted;
     if (isExist(deleted)) deleteDirectory(deleted, root);  // of a killed process
-    if (!moveDirectory(directory, deleted)) return false;
-    syncDirectory(root);
-    deleteDirectory(deleted, root);
-    return true;
+    const bool isMoved = moveDirectory(directory, deleted);
+    if (isMoved) syncDirectory(root);
+    deleteDirectory(isMoved ? deleted : directory, root);
+    return !isExist(directory);
 }
 
 bool VYNFileStorage::moveDirectory(const std::string& from, const std::string& to) {

@@ -131,6 +131,7 @@ public:
     // Hands over a new result (VYN_DELETE), or null and false.
     static void readPreResFromFile(const JobInfo& job, const std::string& root, const ResultFunction& done);
     static bool isResultName(const std::string& name);
+    static void deletePreRes(const JobInfo& job, const std::string& root);  // and nothing else of the job
     // Jobs with a usable result, and directories in which nothing but a result is left. Removes outdated results.
     static void getPreResList(const std::string& root, std::vector<long>& validJobIds,
                               std::vector<std::string>& orphanDirs);

@@ -46,8 +46,7 @@ bool isSameLayout(const ImageHead& head, const VynBufferPlanes& planes) {
 }
 
 void readSamePlanes(TaskSource& source, const VynBufferPlanes& planes) {
-    if (source.left() < planes.size) return source.fail(IO_INVALID_DATA);
-    source.read(planes.planes[0].data, planes.size);
+    source.read(planes.planes[0].data, std::min<uint64_t>(source.left(), planes.size));
     source.skip(source.left());
 }
 
@@ -247,7 +246,8 @@ void VYNFileStorage::readOneTask(const JobInfo& job, const Task& task, std::vect
     std::call_once(left->startOnce, [&] { getClockTimeMs(left->startMs); });
     CacheItem item;
     const std::string path = findJobDirectory(job, root) + "/" + getStr(task);
-    const IOResultType result = loadAddFrameGroup(path.c_str(), &item, kReadAll);
+    IOResultType result = loadAddFrameGroup(path.c_str(), &item, kReadAll);
+    if (result == IO_OK && !item.params) result = IO_INVALID_DATA;  // every call has them
     item.jobType = job.jobType;
     item.groupId = job.groupId;
     item.jobId = job.jobId;

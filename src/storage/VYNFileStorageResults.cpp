@@ -88,6 +88,13 @@ void VYNFileStorage::readPreResFromFile(const JobInfo& job, const std::string& r
     done(result, true);
 }
 
+void VYNFileStorage::deletePreRes(const JobInfo& job, const std::string& root) {
+    const std::string directory = getJobDirectory(job, root);
+    for (const std::string& name : listFiles(directory.c_str()))
+        if (isResultName(name)) removeResult(directory + "/" + name);
+    remove(directory.c_str());  // which only succeeds when nothing else is in it
+}
+
 void VYNFileStorage::getPreResList(const std::string& root, std::vector<long>& validJobIds,
                                    std::vector<std::string>& orphanDirs) {
     std::set<int64_t> stored;
@@ -97,6 +104,7 @@ void VYNFileStorage::getPreResList(const std::string& root, std::vector<long>& v
         const std::string directory = getJobDirectory(job, root);
         const std::vector<std::string> names = listFiles(directory.c_str());
         if (!stored.contains(job.jobId)) {
+            if (names.empty() || !std::all_of(names.begin(), names.end(), isResultName)) continue;
             VYN_LOGI(PRE_PROC, "[ io ] %s invalidPreResJobs, job[%ld]", directory.c_str(), long{job.jobId});
             orphanDirs.push_back(directory);
             continue;

@@ -3,12 +3,13 @@
 #include "storage/VYNFileStorage.h"
 
 #include "base/AppMessages.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "deferred/VYNDeferJobBoostMgr.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 #include "model/PixelFormats.h"
 #include "storage/TaskFormat.h"
 

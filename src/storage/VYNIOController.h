@@ -38,10 +38,9 @@ public:
 
     // Takes over what the items of one whole job name. False: nothing was taken, the caller releases them.
     bool saveJob(const std::vector<CacheItem>& items);
-    // Waits for the job. result: an IOResultType; source: a DeferDataSource, untouched when nothing
-    // was read. Items read from
-    // disk come to onItem first, on the reading threads; then all are in out, in no order. After a failure out holds
-    // what could be read, which is the caller's, too.
+    // Waits for the job. result: an IOResultType; source: a DeferDataSource, untouched when nothing was read. Items read
+    // from disk come to onItem first, on the reading threads; then all are in out, in no order. After a failure out
+    // holds what could be read, which is the caller's, too.
     int loadJob(const JobInfo& job, std::vector<CacheItem>& out, int32_t& result, int32_t& source,
                 VYNFileStorage::ItemFunction onItem);
     void deleteJob(const JobInfo& job, std::string reason);  // from disk and from memory
@@ -62,6 +61,7 @@ public:
                                    VYNFileStorage::ResultFunction done);
     void asyncLoadPreProcessResult(const JobInfo& job, VYNFileStorage::ResultFunction done);
     void syncLoadPreProcessResult(const JobInfo& job, VYNFileStorage::ResultFunction done);
+    void deletePreProcessResult(const JobInfo& job) { VYNFileStorage::deletePreRes(job, mRoot); }  // at once
     void flushPreProcessResultIO(PreProcIOType type);  // until nothing of the kind is waiting or running
 
 private:

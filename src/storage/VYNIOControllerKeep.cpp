@@ -91,6 +91,7 @@ void VYNIOController::keepJob(const JobInfo& job, std::string reason) {
     VYNFileStorage::createDirectory(pictureDirectory);
     VYN_LOGI(LOGIC, "move job %s to %s", directory.c_str(), destination.c_str());
     const bool isMoved = VYNFileStorage::moveDirectory(directory, destination);
+    if (isMoved) VYNFileStorage::syncDirectory(mRoot);
     for (const std::string& rest : directories)
         if (&rest != &directory || !isMoved) VYNFileStorage::deleteJob(rest, mRoot);
     if (isMoved && mUnpackKept) unpackJob(destination, pictureDirectory + "/unpack", name);

@@ -2,7 +2,7 @@
 
 #include <pictral/ProcPipeline.h>
 
-#include "base/VYNCaptureUtils.h"
+#include <pictral/PictralData.h>
 
 #include <gtest/gtest.h>
 

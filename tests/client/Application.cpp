@@ -127,10 +127,11 @@ TEST_F(Application, MayUseTheLibraryForEverWithoutLosingAnything) {
             blocksAfter = blocks();
         }
     }
-    EXPECT_LE(standin::liveBuffers(), buffersAfter + 4);
     // The last records may still be on their way out.
     constexpr uint64_t kTwoRecords = 100'000;
-    for (int i = 0; i < 100 && blocks() > blocksAfter; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    for (int i = 0; i < 100 && (blocks() > blocksAfter || standin::liveBuffers() > buffersAfter); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_LE(standin::liveBuffers(), buffersAfter + 4);
     EXPECT_LE(blocks(), blocksAfter + kTwoRecords);
     send(APP_CMD_DESTROY);
     EXPECT_EQ(blocks(), 0u);

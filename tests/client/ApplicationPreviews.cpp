@@ -39,7 +39,11 @@ protected:
     void beginPreview() {
         isCreated = true;
         send(APP_CMD_CREATE, {{g_KeyCreate_isVistrel, {"1"}}});
-        Params params = capture(0, 1);
+        configure();
+    }
+    void configure(const Params& more = {}, TransactMap objects = {}) {
+        Params params = more;
+        params.merge(capture(0, 1));
         params["vyn_module"] = "3";
         const std::string prefix = "previewcfg_component_";
         params.insert({{"previewcfg_camera_num", "1"},
@@ -53,9 +57,9 @@ protected:
                        {prefix + "algolist0", "preview_fb"}});
         Params vendorTags;
         for (const auto& [name, id] : tags.ids) vendorTags[name] = std::to_string(id);
-        ASSERT_EQ(send(APP_CMD_ALGO_INIT, {{g_KeyAlgoInit_params, list(params)},
-                                           {g_KeyAlgoInit_vendorTagsIds, list(vendorTags)}})[g_KeyAlgoInit_result],
-                  std::vector<std::string>{"0"});
+        objects[g_KeyAlgoInit_params] = list(params);
+        objects[g_KeyAlgoInit_vendorTagsIds] = list(vendorTags);
+        ASSERT_EQ(send(APP_CMD_ALGO_INIT, objects)[g_KeyAlgoInit_result], std::vector<std::string>{"0"});
     }
     void attach(int camera, int hash) {
         ANativeWindow_acquire(window);  // comes with the answer
@@ -93,11 +97,12 @@ protected:
                     {{g_KeyAddPrev_params, list(params)},
                      {g_KeyAddPrev_imageBufferArray, object(3000)},
                      {g_KeyAddPreviewFB_ImageBuffer_0, object(3000)},
-                     {g_KeyAddPreviewFB_Image_0, object(4000)},
+                     {g_KeyAddPreviewFB_Image_0, object(image)},
                      {g_KeyAddPreviewFB_HardwareBuffer_0,
                       object(app.addPointer(JNI_ACTION_GET_HARDWARE_BUFFER, buffer))},
                      {g_KeyAddPrev_metaObj, object(5000)},
                      {g_KeyAddPrev_watermarkBuf, object(watermark)},
+                     {g_KeyAddPrev_roleVector, object(role)},
                      {g_KeyAddPrev_metaMap, {camera, std::to_string(metadataObject)}}})[g_KeyAddPrev_result]
             .at(0);
     }
@@ -117,6 +122,8 @@ protected:
     ANativeWindow* const window = standin::newWindow();
     int64_t surface = 0;
     const int64_t watermark = app.addArray("0123456789abcdef", 16, 1);
+    int64_t image = 4000;
+    int64_t role = 0;  // an array of one
     bool isClosed = false;
 };
 
@@ -126,7 +133,7 @@ TEST_F(ApplicationPreviews, StandInTheSurfaceOfTheirCamera) {
     attach(0, 5);
     waitUntilShown();
     for (int frame = 1; frame <= 5; ++frame) {
-        EXPECT_EQ(show(frame), "0");
+        EXPECT_EQ(show(frame, {{"slogan_buffer_size", "1000000000"}}), "0");  // of its watermark, which has 16 bytes
         const auto sent = app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT);
         ASSERT_THAT(codes(sent), ElementsAre(8, 4, 5));
         EXPECT_NE(sent[1][g_KeyCbPrev_metadata], "");
@@ -142,6 +149,47 @@ TEST_F(ApplicationPreviews, StandInTheSurfaceOfTheirCamera) {
     EXPECT_EQ(standin::takeFrames(window).size(), 1u);
     detach(1);
     detach(1);
+    expectAllBack();
+}
+
+TEST_F(ApplicationPreviews, AreRecordedIntoTheWindowOfTheInitialisation) {
+    beginPreview();
+    attach(0, 5);
+    waitUntilShown();
+    detach(0);  // whose address may then be that of the next window
+    testalgos::control().nodes["preview_video_pi"].inPlace = true;
+    ANativeWindow_acquire(window);
+    const std::string prefix = "previewcfg_component_";
+    configure({{"previewcfg_num_component", "2"},
+               {"previewcfg_mIsSeparateStreamForPrevAndVideo", "1"},
+               {prefix + "componentname1", "video"},
+               {prefix + "enable1", "true"},
+               {prefix + "masterwidth1", "64"},
+               {prefix + "masterheight1", "48"},
+               {prefix + "outputwidth1", "64"},
+               {prefix + "outputheight1", "48"},
+               {prefix + "algolist1", "preview_video_pi"}},
+              {{"algoinit_surface_SURFACE_OBJECT_", {std::to_string(surface)}}});
+    const int32_t video = 100;
+    role = app.addArray(&video, 1, sizeof video);
+    const auto record = [this](const char* enable) {
+        return send(APP_CMD_ENABLE_PIPELINE,
+                    {{g_KeySetEnablePipeline_params, {"pipeline_name", "pipeline_video", "pipeline_enable", enable}}});
+    };
+    bool isRecorded = false;
+    for (int frame = 1; frame <= 500 && !isRecorded; ++frame) {  // until the node is at work
+        record("true");
+        EXPECT_EQ(show(frame), "0");
+        const auto sent = app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT);
+        const auto shown = standin::takeFrames(window);
+        isRecorded = sent.size() == 3 && shown.size() == 1 &&
+                     info(sent[1], "resultinfo_pipeline_name") == "pipeline_video" &&
+                     *PlaneLock(shown[0].buffer, kLockRead).planes.planes[0].data == 1;
+    }
+    EXPECT_TRUE(isRecorded);
+    record("false");
+    const auto sent = app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_PREVIEW);
+    EXPECT_EQ(info(sent.back(), "resultinfo_is_last_videoframe"), "1");
     expectAllBack();
 }
 
@@ -165,6 +213,9 @@ TEST_F(ApplicationPreviews, ComeBackWithoutAnObjectToClose) {
     EXPECT_EQ(show(1, {{"isDetached", "true"}}), "0");
     EXPECT_THAT(codes(app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_PREVIEW)), ElementsAre(8, 4));
     expectAllBack();
+    image = 0;
+    EXPECT_EQ(show(1), "0");
+    EXPECT_THAT(codes(app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT)), ElementsAre(8, 4, 5));
     app.answer(JNI_ACTION_NEW_GLOBAL_REF, TransactMap());  // the application has no room for more
     EXPECT_EQ(show(2), "0");
     app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_PREVIEW);

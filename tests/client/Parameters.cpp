@@ -135,6 +135,22 @@ TEST_F(DeferredCaptures, CountAsMemoryAndAsHeldBuffers) {
     EXPECT_EQ(camVynGetHoldBuffers(nullptr, 7), 0);
 }
 
+TEST_F(DeferredCaptures, CountWhenTheNextOneIsDecided) {
+    const auto figures = [] {
+        decisionResult_info_t decision;
+        KV params, unused;
+        EXPECT_EQ(camVynPreviewDecision(decision, nullptr, params, unused), 0);
+        return textOf(params);
+    };
+    camVynInit(nullptr, {}, {}, nullptr);
+    EXPECT_EQ(figures(),
+              "vyn_cache_memory=-1 defer_job_amount=-1 govern_capture_times=-1 burst_defer_job_amount=-1");
+    g_pGoverner = &governer;
+    governer.cacheMemory = int64_t{3} << 30;
+    EXPECT_EQ(figures(),
+              "vyn_cache_memory=3221225472 defer_job_amount=4 govern_capture_times=6 burst_defer_job_amount=5");
+}
+
 TEST(AppRequests, ReachTheLatestFunction) {
     TransactMap request{{"question", {"6"}}}, reply;
     EXPECT_FALSE(requestAction(JNI_ACTION_NEW_GLOBAL_REF, &request, &reply));

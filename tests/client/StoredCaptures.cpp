@@ -51,7 +51,9 @@ TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
             EXPECT_EQ(picture.identity, identity);
             EXPECT_NEAR(picture.brightness, 100, 2);
             EXPECT_EQ(picture["capture_error_code"], "");
+            EXPECT_EQ(ask(HAS_CACHE), way == MEMORY) << "it would go with the process";
             EXPECT_EQ(command(FINISH, id(identity)), 0);
+            EXPECT_EQ(ask(HAS_CACHE), 0);
             EXPECT_EQ(number(), 0);
             settle();
             EXPECT_THAT(folders(), IsEmpty());
@@ -134,6 +136,16 @@ TEST_F(StoredCaptures, CanBeCancelledAndDeleted) {
     store(6);
     EXPECT_EQ(command(START), 0) << "the deleted one must not keep others from starting";
     EXPECT_EQ(result().identity, 6);
+}
+
+TEST_F(StoredCaptures, AreDeletedThoughABurstHasTheirNumber) {
+    const KV burst{{"burst_capture_type", "1"}, {"defer_job_group_id", "8"}};
+    store(7, 2, burst);
+    store(8, 2, burst);
+    settle();
+    EXPECT_EQ(command(DELETE, id(8)), 0);
+    settle();
+    EXPECT_THAT(folders(), ElementsAre("job_1_8_7"));
 }
 
 TEST_F(StoredCaptures, AreRefusedWhenTheyCouldNotBeKept) {

@@ -81,11 +81,12 @@ protected:
     }
     static KV id(int64_t identity) { return {{"identity", std::to_string(identity)}}; }
     void settle() { command(FORCE_WRITE, {{"is_syn_write_disk", "1"}}); }  // all is on disk, or gone from it
-    int number() {
+    int ask(int question) {
         KV answer;
-        command(GET_NUMBER, {}, &answer);
+        command(question, {}, &answer);
         return answer.empty() ? -1 : std::stoi(answer.front().value);
     }
+    int number() { return ask(GET_NUMBER); }
 
     // Each message of one type since the last call; waits for the first.
     std::vector<Pairs> told(int type, bool waits = true) {

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <optional>
 
 namespace {
@@ -43,12 +44,26 @@ class KilledProcesses : public StoredCaptures {
 protected:
     KilledProcesses() : StoredCaptures(false) {}
 
-    void storeMarked(int64_t identity) {
+    void record(int64_t identity) {
         const KV params = later(identity, kFrames);
         start(params);
         for (int i = 1; i <= kFrames; ++i) frame(params, i, lumaOf(identity, i));
         request(params);
+    }
+    void storeMarked(int64_t identity) {
+        record(identity);
         settle();
+    }
+    // Its frames are only in memory, and in use, when the replay has to give them back.
+    void storeAfterAStop(int64_t identity, Chance& chance) {
+        record(identity);
+        command(START, id(identity));
+        told(PROC_START);
+        chance.pause();
+        command(STOP, {{"stop_scene", "test"}});
+        if (result().message == PICTURE) return confirm(identity);  // it was too late
+        while (ask(HAS_CACHE) != 0) settle();
+        note(STORED, identity);
     }
     // Every byte is there that belongs to the identity.
     static bool isWhole(VYNIOController& store, const JobInfo& job) {
@@ -74,7 +89,7 @@ protected:
                 if (complete.contains(job.jobId)) note(BROKEN, job.jobId);
                 continue;
             }
-            if (!isWhole(store, job)) note(BROKEN, job.jobId);
+            if (!isWhole(store, job) || gone.contains(job.jobId)) note(BROKEN, job.jobId);
             whole.insert(job.jobId);
         }
         for (const int64_t identity : expected)
@@ -92,6 +107,7 @@ protected:
         EXPECT_EQ(pipe(mPipe), 0);
         const pid_t child = fork();
         if (child == 0) {
+            standin::keepLog(1);
             close(mPipe[0]);
             work();
             _exit(0);
@@ -114,25 +130,48 @@ protected:
                 complete.insert(identity);
             }
             if (what == CONFIRMING || what == BROKEN) stored.erase(identity);
+            if (what == CONFIRMED) gone.insert(identity);
         }
         return WIFEXITED(status) && WEXITSTATUS(status) == 0;
     }
 
     // Replays jobs and confirms them, until none is left or enough are done.
-    void finish(int most) {
+    void finish(int most, const std::function<void()>& meanwhile = [] {}) {
+        std::set<int64_t> confirmed;
         for (int i = 0; i < most && command(START) == 0; ++i) {
+            meanwhile();
             const Result picture = result();
             if (picture.message != PICTURE || abs(picture.brightness - lumaOf(picture.identity, 1)) > 3)
                 note(BROKEN, picture.identity);
             note(CONFIRMING, picture.identity);
             command(FINISH, id(picture.identity));
+            confirmed.insert(picture.identity);
         }
         settle();
+        for (const int64_t identity : confirmed) note(CONFIRMED, identity);
+    }
+    void confirm(int64_t identity) {
+        note(CONFIRMING, identity);
+        command(FINISH, id(identity));
+        settle();
+        note(CONFIRMED, identity);
+    }
+    // What an earlier process only half wrote.
+    void dropUseless() {
+        command(HAS_CACHE);  // the first command reads the store
+        for (const Pairs& job : told(FAILED, false)) drop(std::stoll(job.at("identity")));
+    }
+    void drop(int64_t identity) {
+        note(CONFIRMING, identity);
+        command(DELETE, id(identity));
+        settle();
+        note(CONFIRMED, identity);
     }
 
     std::vector<NotedJob> notes;
     std::set<int64_t> stored;    // must come back
     std::set<int64_t> complete;  // were whole once
+    std::set<int64_t> gone;      // confirmed or deleted: must not come back
 
 private:
     int mPipe[2]{};
@@ -156,10 +195,17 @@ TEST_F(KilledProcesses, LoseNoStoredCapture) {
             checkStore(stored);
             open();
             note(READY, 0);
-            for (;; ++next) {
+            dropUseless();
+            const auto storeNext = [&] {
                 storeMarked(next);
-                note(STORED, next);
-                if (chance.upTo(2) == 0) finish(1 + chance.upTo(2));
+                note(STORED, next++);
+            };
+            for (;;) {
+                storeNext();
+                if (chance.upTo(3) == 0) drop(next - 1);
+                if (chance.upTo(2) == 0) finish(1 + chance.upTo(4));
+                if (chance.upTo(2) == 0) finish(1, storeNext);  // recorded during the replay
+                if (chance.upTo(2) == 0) storeAfterAStop(next++, chance);
             }
         });
         for (const auto& [what, identity] : notes) {
@@ -170,6 +216,8 @@ TEST_F(KilledProcesses, LoseNoStoredCapture) {
         if (HasFailure()) FAIL() << "seed " << seed;
     }
     EXPECT_GT(total, 0u);
+    RecordProperty("stored", static_cast<int>(total));
+    RecordProperty("confirmed", static_cast<int>(gone.size()));
     EXPECT_TRUE(runProcess({}, [&] {
         checkStore(stored);
         open();
@@ -183,6 +231,7 @@ TEST_F(KilledProcesses, LoseNoneAtAnyStepOfTheStore) {
     int deaths = 0;
     for (bool lives = false; !lives; ++deaths) {
         complete.clear();
+        gone.clear();
         ASSERT_LT(deaths, 200);
         SCOPED_TRACE("before call " + std::to_string(deaths + 1));
         lives = runProcess({}, [&] {
@@ -191,7 +240,6 @@ TEST_F(KilledProcesses, LoseNoneAtAnyStepOfTheStore) {
             storeMarked(1);
             note(STORED, 1);
             finish(1);
-            note(CONFIRMED, 1);
         });
         const bool isConfirmed = !notes.empty() && notes.back().note == CONFIRMED;
         EXPECT_EQ(lives, isConfirmed);
@@ -226,8 +274,8 @@ TEST_F(KilledProcesses, AreNotNeededForALossOnAFullDisk) {
         storeMarked(2);
         finish(1);
     }));
-    ASSERT_EQ(notes.size(), 1u);
-    EXPECT_EQ(notes[0].identity, 2);
+    ASSERT_EQ(notes.size(), 2u);
+    EXPECT_EQ(notes[1].identity, 2);
 }
 
 }  // namespace

@@ -231,6 +231,14 @@ TEST_F(SampleClient, APhotoBecomesWhatTheSensorSaw) {
     double sums[3]{};
     for (size_t i = 0; i < 3 * kWidth * kHeight; ++i) sums[i % 3] += *(picture.end() - 3 * kWidth * kHeight + i);
     for (const double sum : sums) EXPECT_NEAR(sum / (kWidth * kHeight), 118, 3);
+
+    // The same samples by transactions, and of a stored capture.
+    ASSERT_EQ(shell("dcraw -D -4 -c pictral-capture.dng > samples"), 0);
+    EXPECT_EQ(run("--application --raw -o application.dng photo.jpg"), 0) << log();
+    EXPECT_EQ(shell("dcraw -D -4 -c application.dng | cmp - samples"), 0) << log();
+    EXPECT_EQ(run("--later --raw photo.jpg"), 0) << log();
+    EXPECT_EQ(run("finish"), 0) << log();
+    EXPECT_EQ(shell("dcraw -D -4 -c pictral-capture-*.dng | cmp - samples"), 0) << log();
 }
 
 TEST_F(SampleClient, ARecordedCaptureCanBeTakenAgain) {

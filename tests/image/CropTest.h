@@ -20,17 +20,6 @@
 #include <string>
 #include <vector>
 
-namespace android {
-inline std::ostream& operator<<(std::ostream& out, const VYNRECT& r) {
-    return out << "{" << r.left << ", " << r.top << ", " << r.width << ", " << r.height << "}";
-}
-inline std::ostream& operator<<(std::ostream& out, const __tag_rect& r) {
-    return out << "edges {" << r.left << ", " << r.top << ", " << r.right << ", " << r.bottom << "}";
-}
-inline bool operator==(const VYNRECT& a, const VYNRECT& b) { return memcmp(&a, &b, sizeof(a)) == 0; }
-inline bool operator==(const __tag_rect& a, const __tag_rect& b) { return memcmp(&a, &b, sizeof(a)) == 0; }
-}  // namespace android
-
 class CropTest : public testing::Test {
 protected:
     enum Platform { Qualcomm, MediaTek };

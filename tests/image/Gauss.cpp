@@ -72,24 +72,30 @@ struct Weights {
 TEST(Gauss, SemiPlanarFollowsTheSumInItsOrder) {
     constexpr int width = 41, height = 26;  // chroma: 20 x 13, whose borders are reflected twice
     const Weights weights(2.5);
-    Image in(17, width, height), out(17, width, height, Bytes(in.bytes.size(), 77));
-    ASSERT_EQ(jov::gaussFilter(in.planes, out.planes, 2.5), jov::Ok);
-    Bytes expected(in.bytes.size(), 77);
-    auto blur = [&](int first, int planeWidth, int planeHeight, int channels) {
-        for (int y = 0; y < planeHeight; ++y)
-            for (int i = 0; i < planeWidth * channels; ++i) {
-                const float sum = weighted<float>(weights.normal, &in.bytes[first], i / channels, y, i % channels,
-                                                  planeWidth, planeHeight, channels, in.stride);
-                expected[first + y * in.stride + i] = std::clamp(std::round(sum * (1 / weights.normalSum)), 0.0, 255.0);
-            }
-    };
-    blur(0, width, height, 1);
-    blur(in.stride * height, width / 2, height / 2, 2);
-    EXPECT_EQ(out.bytes, expected);
+    for (const bool isEven : {false, true}) {
+        Image in(17, width, height), out(17, width, height, Bytes(in.bytes.size(), 77));
+        if (isEven)  // between two values everywhere: the order of the sum decides
+            for (size_t i = 0; i < in.bytes.size(); ++i) in.bytes[i] = 100 + (i + i / in.stride) % 2;
+        ASSERT_EQ(jov::gaussFilter(in.planes, out.planes, 2.5), jov::Ok);
+        Bytes expected(in.bytes.size(), 77);
+        auto blur = [&](int first, int planeWidth, int planeHeight, int channels) {
+            for (int y = 0; y < planeHeight; ++y)
+                for (int i = 0; i < planeWidth * channels; ++i) {
+                    const float sum = weighted<float>(weights.normal, &in.bytes[first], i / channels, y, i % channels,
+                                                      planeWidth, planeHeight, channels, in.stride);
+                    expected[first + y * in.stride + i] =
+                        std::clamp(std::round(sum * (1 / weights.normalSum)), 0.0, 255.0);
+                }
+        };
+        blur(0, width, height, 1);
+        blur(in.stride * height, width / 2, height / 2, 2);
+        EXPECT_EQ(out.bytes, expected);
 
-    ASSERT_EQ(jov::gaussFilter(in.planes, in.planes, 2.5), jov::Ok);  // in place
-    for (int y = 0; y < height; ++y)
-        EXPECT_TRUE(std::equal(&in.bytes[y * in.stride], &in.bytes[y * in.stride] + width, &expected[y * in.stride]));
+        ASSERT_EQ(jov::gaussFilter(in.planes, in.planes, 2.5), jov::Ok);  // in place
+        for (int y = 0; y < height; ++y)
+            EXPECT_TRUE(
+                std::equal(&in.bytes[y * in.stride], &in.bytes[y * in.stride] + width, &expected[y * in.stride]));
+    }
 }
 
 TEST(Gauss, RgbIsBlurredInFixedPoint) {

@@ -261,6 +261,15 @@ TEST(RgbYuv, EveryLumaAndChromaHasItsColour) {
             wrong += pixels[i] != (byte(y + red) | byte(green - green2) << 8 | byte(y + blue) << 16 | 0xFF000000);
         }
         ASSERT_EQ(wrong, 0) << first;
+
+        ASSERT_EQ(jov::yuvToRgbInteger(jov::YuvImage(planes), {pixels.data(), 0, jov::BitmapPixels::Rgba}), jov::Ok);
+        for (int i = 0; i < size * size; ++i) {
+            const int y = 1192 * std::max(luma[i] - 16, 0), u = i % size / 2 - 128, v = i / size / 2 - 128;
+            auto byte = [](int value) { return uint32_t(std::clamp(value >> 10, 0, 255)); };
+            wrong += pixels[i] != (byte(y + 1634 * v) | byte(y - 400 * u - 833 * v) << 8 | byte(y + 2066 * u) << 16 |
+                                   0xFF000000);
+        }
+        ASSERT_EQ(wrong, 0) << "in whole numbers, " << first;
     }
 }
 

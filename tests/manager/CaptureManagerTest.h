@@ -154,7 +154,3 @@ private:
         return come;
     }
 };
-
-inline std::ostream& operator<<(std::ostream& out, const params_key_value_t& pair) {
-    return out << pair.key << "=" << pair.value;
-}

@@ -1,4 +1,7 @@
-#include "base/VYNCaptureUtils.h"
+#include "model/Names.h"
+#include "debug/DumpAlgoList.h"
+#include "model/VYNBufferManager.h"
+#include "preview/PreviewNames.h"
 
 #include <gtest/gtest.h>
 

@@ -242,6 +242,12 @@ TEST_F(HardwareSteps, MergedFramesHaveLessNoise) {
     EXPECT_EQ(mfnrProcess(data.get(), 0, 0, 4, 0, false), -1);
 }
 
+TEST_F(HardwareSteps, AMergeFitsWhateverLengthOfRowsIsConfigured) {
+    configure({{"com.kelmar.vyn.params.bokeh.b2ystride", 4096}});
+    for (int i = 0; i < 2; ++i) add(kNv21);
+    EXPECT_EQ(mfnrProcess(data.get(), 0, 0, 2, 0, false), 0);
+}
+
 // ---- raw frames
 
 TEST_F(HardwareSteps, RawFramesAreUnpackedWithNewMetadata) {
@@ -285,8 +291,10 @@ TEST_F(HardwareSteps, RawFramesAreUnpackedWithNewMetadata) {
 TEST_F(HardwareSteps, PairsOfRawFramesBecomeOneFrame) {
     const auto gray = [](int value) { return [value](int, int) { return std::array{value, value, value}; }; };
     for (int i = 0; i < 5; ++i) add(kRaw10, gray(40 + 20 * i));
+    data->metaIndex = 3;
     ASSERT_EQ(b2yHdrProcess(data.get(), nullptr, false), 0);
     ASSERT_EQ(data->frameNum, 2);
+    EXPECT_EQ(data->metaIndex, 1);  // later steps read its metadata
     for (int i = 0; i < 2; ++i) {
         const PlaneLock lock(data->vynInputBuff[i].imageBuffer, kLockRead);
         EXPECT_EQ(lock.planes.format, kNv12);

@@ -28,6 +28,7 @@ using testing::ElementsAre;
 TEST(Log, WritesWholeLinesAndTellsTheTest) {
     std::vector<std::tuple<int, std::string, std::string>> heard;
     standin::logTo([&](int priority, const char* tag, const char* text) { heard.emplace_back(priority, tag, text); });
+    standin::keepLog(0);
     testing::internal::CaptureStderr();
     errno = EBUSY;
     __android_log_print(6, "VYN_CORE", "%s %d", "code", 7);
@@ -43,6 +44,7 @@ TEST(Log, LinesOfManyThreadsStayWhole) {
     constexpr int kThreads = 8, kLines = 200;
     int heard = 0;
     standin::logTo([&](int, const char*, const char*) { ++heard; });
+    standin::keepLog(0);
     testing::internal::CaptureStderr();
     std::vector<std::thread> threads;
     for (int i = 0; i < kThreads; ++i) {

@@ -1,5 +1,6 @@
 // Reference frames of stored captures are looked at in the background, and their replays get what was found.
 
+#include "base/VYNJsonParser.h"
 #include "fixtures/TestAlgos.h"
 #include "preprocess/VYNPreProcessor.h"
 #include "storage/StoreTest.h"
@@ -62,21 +63,27 @@ protected:
         control().forgetCalls();
     }
     // A stored capture whose second frame is the reference.
-    void take(int64_t identity) {
+    void take(int64_t identity, const JobShape& shape = {}, const KV& more = {}) {
         PictralData capture;
         VYNParamsHolderImpl params;
         capture.pParamsHolder = &params;
         capture.identity = identity;
         for (const char* key : {"capture_job_type", "ref_frame_index"}) params.set(key, "1");
         params.set("burst_capture_type", "0");
+        params.set("raw_remosaic_done", "1");  // the image of the quick picture was binned, the frame was not
+        for (const auto& [key, value] : more) params.set(key, value);
         preProcessor->getRefObserver()->onStartCapture(&capture);
         capture.frameNum = 2;
         for (int i = 0; i < 2; ++i) {
-            capture.vynInputBuff[i].imageBuffer = newFrame(i);
+            capture.vynInputBuff[i].imageBuffer = newFrame(i, shape);
             capture.vynInputBuff[i].frameId = i;
             capture.logicMetadata[i] = newMetadata(i);
         }
         preProcessor->getRefObserver()->onRefGenerated(&capture);
+        for (int i = 0; i < 2; ++i) {  // the camera has them back
+            const PlaneLock lock(capture.vynInputBuff[i].imageBuffer, kLockReadWrite);
+            memset(lock.planes.planes[0].data, 0, lock.planes.size);
+        }
         capture.pParamsHolder = nullptr;
     }
     // What a replay gets: the identity in the mask, or 0.
@@ -101,12 +108,22 @@ protected:
 
 TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
     std::atomic<int64_t> frame{-1};
+    std::atomic<bool> isWhole{false};
     control().on(PROCESS, kDevelop, {.run = [&](PictralData* data) {
+                     const BufferRef taken(newFrame(1));
+                     const PlaneLock expected(taken.get(), kLockRead);
+                     const PlaneLock found(data->vynInputBuff[0].imageBuffer, kLockRead);
+                     isWhole =
+                         memcmp(expected.planes.planes[0].data, found.planes.planes[0].data, expected.planes.size) == 0;
                      frame = data->vynInputBuff[0].frameId;
+                     EXPECT_FALSE(data->param("raw_remosaic_done", false));
                      return 0;
                  }});
+    preProcessor->getRefObserver()->setQuickTaskBlock(true);
     take(5);
+    preProcessor->getRefObserver()->setQuickTaskBlock(false);
     ASSERT_TRUE(waitFor([] { return runs() == 1; }));
+    EXPECT_TRUE(isWhole);
     EXPECT_EQ(replay(5), 5);
     EXPECT_EQ(frame, 1);
     EXPECT_EQ(replay(5), 0) << "each result is given once";
@@ -122,6 +139,25 @@ TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
     preProcessor.reset();
     const auto calls = control().calls({"init kelmar_segment", "uninit kelmar_segment"});
     EXPECT_THAT(calls, ElementsAre("init kelmar_segment", "uninit kelmar_segment"));
+}
+
+// Some cameras deliver raw frames with twice the view. The store keeps all of it, a replay shows the middle.
+TEST_F(PreProcessor, LooksAtWhatTheReplayWillSee) {
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               R"({"version": 1, "com.kelmar.vyn.raw.input.crop.support": {"type": "int", "value": [1]}})");
+    const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
+    ASSERT_EQ(VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY), 0);
+    std::atomic<uint32_t> width{0};
+    std::atomic<int32_t> right{0};
+    control().on(PROCESS, kDevelop, {.run = [&](PictralData* data) {
+                     width = PlaneLock(data->vynInputBuff[0].imageBuffer, kLockRead).planes.width;
+                     right = data->cropRect.right;
+                     return 0;
+                 }});
+    take(5, {.width = 640, .height = 480, .format = kRaw16Format}, {{"operation_mode", "32816"}});
+    ASSERT_TRUE(waitFor([] { return runs() == 1; }));
+    EXPECT_EQ(width, 320u);
+    EXPECT_EQ(right, 320);
 }
 
 TEST_F(PreProcessor, KeepsNoResultOfAFailure) {

@@ -2,6 +2,8 @@
 
 #include "PreviewClient.h"
 
+#include "base/VYNJsonParser.h"
+#include "base/VYNText.h"
 #include "preview/PreviewResults.h"
 
 #include <pictral/VYNAlgoNode.h>
@@ -71,6 +73,21 @@ TEST_F(Frames, WindowShowsWhatTheNodesMade) {
     ASSERT_EQ(frames.size(), 1u);
     EXPECT_EQ(frames[0].timestamp, 1004);
     EXPECT_EQ(frames[0].transform, 4);
+}
+
+TEST_F(Frames, FrontCameraIsMirroredAlsoBetweenConfigurations) {
+    create();
+    window = standin::newWindow();
+    ASSERT_EQ(init({"preview_fb"}, {{"camera_id", "1"}}), 0);
+    for (const bool isConfigured : {true, false}) {
+        if (!isConfigured) manager->deinit();
+        while (!isConfigured && manager->setEnableVYNAlgoNode("preview_fb", true) == 0) std::this_thread::yield();
+        ASSERT_EQ(send(1), 0);
+        EXPECT_EQ(answer().pipeline, isConfigured ? "pipeline_preview" : "pipeline_default");
+        const auto frames = standin::takeFrames(window);
+        ASSERT_EQ(frames.size(), 1u);
+        EXPECT_EQ(frames[0].transform, 5);
+    }
 }
 
 TEST_F(Frames, FrameThatMissesItsNodesIsShownAllTheSame) {
@@ -238,6 +255,53 @@ TEST_F(Frames, MetadataBufferIsLockedUntilItsFrameGoesBack) {
     }
     inCallback = nullptr;
     AHardwareBuffer_release(buffer);
+}
+
+TEST_F(Frames, ResultsKeepTheLastCurvesThatWereFound) {
+    create();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    std::string gamma;
+    inCallback = [&](int, const std::vector<callback_data_t>& results) {
+        void* text = nullptr;
+        size_t length = 0;
+        VYNMetadata::getMetadata(results[0].pInputImages->front().logicMetadata, tags.ids, "com.kelmar.vyn.result.data",
+                                 &text, &length);
+        gamma = getStringValue({static_cast<char*>(text), length}, "preview_hlg_gamma");
+    };
+    for (const bool hasCurve : {false, true, false}) {
+        const std::string before = gamma;
+        const image_info_t image = lend(1, 0);
+        const float line[] = {0, 0, 1, 1};
+        if (hasCurve) VYNMetadata::setMetadata(image.logicMetadata, ANDROID_TONEMAP_CURVE_GREEN, line, 4);
+        ASSERT_EQ(manager->dispatchInputData({{"hdr_trans_preview", "true"}}, {image}, nullptr, {}, {}), 0);
+        answer();
+        if (before.empty())
+            EXPECT_THAT(gamma, testing::StartsWith("[0, 0, 0")) << "nothing is known yet";
+        else
+            EXPECT_THAT(gamma, testing::StartsWith("[0, 4, 8")) << hasCurve;
+    }
+    inCallback = nullptr;
+}
+
+TEST_F(Frames, ResultsArePairsForClientsThatWantThemSo) {
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               R"({"com.kelmar.vyn.result.using.string": {"type": "int", "value": [1]}})");
+    const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
+    ASSERT_EQ(VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY), 0);
+    create();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    KV info;
+    inCallback = [&](int type, const std::vector<callback_data_t>& results) {
+        info.clear();
+        camVynSetResultInfo(results[0], type, info);
+    };
+    for (const char* wanted : {"false", "true"}) {
+        ASSERT_EQ(send(1, {{"result_using_string", wanted}}), 0);
+        answer();
+        EXPECT_EQ(VYNParamsHolder::get(info, "result_using_string"), wanted == std::string("true") ? "true" : "");
+        EXPECT_EQ(VYNParamsHolder::get(info, "buffer_Timestamp"), wanted == std::string("true") ? "1001" : "");
+    }
+    inCallback = nullptr;
 }
 
 TEST_F(Frames, CaptureOutOfThePreviewLeavesNothingBehind) {

@@ -8,6 +8,7 @@
 #include <pictral/VYNAlgoPipeline.h>
 
 #include <atomic>
+#include <cstring>
 #include <thread>
 
 using testalgos::control;
@@ -110,6 +111,27 @@ TEST_F(Streams, RecordingEndsWithOneLastFrame) {
     EXPECT_EQ(answer().message, kDropped) << "it is off";
 }
 
+TEST_F(Streams, RecordingEndsAlsoWithAFrameThatIsDropped) {
+    create();
+    std::atomic<bool> goOn{false}, isUnderWay{false};
+    control().nodes["preview_video_pi"].process = [&](auto&, auto&, AlgoPreviewProcessData* item) {
+        isUnderWay = true;
+        while (!goOn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        item->frameKind = PREVIEW_FRAME_UNUSED;  // the node wants it dropped
+        return 0;
+    };
+    ASSERT_EQ(initVideo(), 0);
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    ASSERT_EQ(sendVideo(1), 0);
+    while (!isUnderWay) std::this_thread::yield();
+    EXPECT_EQ(manager->setEnableVYNPipeline("pipeline_video", false), 0);
+    goOn = true;
+    const Answer last = answer();
+    EXPECT_EQ(last.message, kDropped);
+    EXPECT_TRUE(last.lastVideoFrame);
+    EXPECT_EQ(last.kind, PREVIEW_FRAME_VIDEO_END) << "only these are told to the application";
+}
+
 TEST_F(Streams, SceneDetectionWorksOnCopiesOfSomeFrames) {
     create();
     static std::vector<int> detected;
@@ -135,6 +157,55 @@ TEST_F(Streams, SceneDetectionWorksOnCopiesOfSomeFrames) {
     ASSERT_EQ(send(18), 0);
     answer();
     EXPECT_EQ(g_previewResultData[18].asd.asdResult.currASDIcon, 7) << "captures find the scene with the frame";
+}
+
+TEST_F(Streams, MetadataBufferStaysLockedWhileOthersGetCopies) {
+    create();
+    config.components[PREVIEW_PIPELINE_ASD] = component({"preview_asd"});
+    config.components[PREVIEW_PIPELINE_ASD].mPipelineToCopyFrom = "pipeline_default";
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    while (noticed() < 2) std::this_thread::yield();
+    AHardwareBuffer* buffer = nullptr;
+    ASSERT_EQ(camVynBufferAllocate(100'000, 1, 33, &buffer, 0x33, nullptr), 0);
+    const CameraTags::Block block = CameraTags::newBlock();
+    tags.set(block, "com.kelmar.vyn.result.data", std::vector<char>{'f', 'r', 'a', 'm', 'e', 'I', 'd', ';', ';', '9', ';'});
+    memcpy(PlaneLock(buffer, kLockReadWrite).planes.planes[0].data, block.get(), get_camera_metadata_size(block.get()));
+    std::atomic<int> locksAtQuestion{-1}, locksAtResult{-1};
+    inCallback = [&](int message, const auto&) {
+        const int locks = static_cast<int>(standin::stateOf(buffer).locks);
+        if (message == CALLBACK_MSG_METADATA_REF) locksAtQuestion = locks;
+        if (message == kResult) locksAtResult = locks;
+    };
+    image_info_t image = lend(9, 0);
+    image.metaBuffer = buffer;
+    ASSERT_EQ(manager->dispatchInputData({}, {image}, nullptr, {}, {}), 0);
+    answers(2);
+    EXPECT_EQ(locksAtQuestion, 1);
+    EXPECT_EQ(locksAtResult, 0);
+    inCallback = nullptr;
+    AHardwareBuffer_release(buffer);
+}
+
+TEST_F(Streams, BusySceneDetectionChangesNeitherWindowNorScene) {
+    create();
+    window = standin::newWindow();
+    std::atomic<bool> isBusy{false};
+    control().nodes["preview_asd"].isReady = [&](AlgoPreviewProcessData*) { return !isBusy; };
+    control().nodes["preview_asd"].process = [](auto&, auto&, AlgoPreviewProcessData* item) {
+        item->previewResult.asd.asdResult.currASDIcon = 7;
+        return 0;
+    };
+    config.components[PREVIEW_PIPELINE_ASD] = component({"preview_asd"});
+    config.components[PREVIEW_PIPELINE_ASD].mPipelineToCopyFrom = "pipeline_default";
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    while (noticed() < 2) std::this_thread::yield();
+    for (int frame = 10; frame < 40; ++frame) {  // more than the window has buffers
+        ASSERT_EQ(send(frame), 0);
+        answers(2);
+        ASSERT_THAT(shown(), ElementsAre(101)) << frame;
+        isBusy = true;
+    }
+    EXPECT_EQ(g_previewResultData[39].asd.asdResult.currASDIcon, 7);
 }
 
 TEST_F(Streams, NodeFeedsAnotherPipelineWithItsWork) {

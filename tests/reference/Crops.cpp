@@ -6,18 +6,8 @@
 #include <gmock/gmock.h>
 
 #include <array>
-#include <ostream>
 #include <string>
 #include <vector>
-
-namespace android {
-bool operator==(const RECT& a, const RECT& b) {
-    return a.left == b.left && a.top == b.top && a.width == b.width && a.height == b.height;
-}
-void PrintTo(const RECT& rect, std::ostream* out) {
-    *out << "(" << rect.left << " " << rect.top << " " << rect.width << " " << rect.height << ")";
-}
-}  // namespace android
 
 namespace {
 
@@ -287,6 +277,9 @@ TEST_F(Crops, ThePictureStaysInsideTheBorderOfTheLibrary) {
     EXPECT_EQ(base, (RECT{1000, 748, 2000, 1500})) << "zoomed in further than the border";
     EXPECT_EQ(burst->param("ref_frame_origin_crop_info"), "[0, 0, 0, 0]");
     EXPECT_EQ(burst->param("current_zoom_size"), "");
+
+    std::tie(result, border, base) = adjust({5, 0, 4000, 3000}, kWhole);
+    EXPECT_EQ(base, (RECT{8, 0, 3992, 2996})) << "nor does it reach over the image";
 
     std::tie(result, border, base) = adjust({400, 0, 4000, 3000}, kWhole, CAP_MODE_FRONT_COMMON);
     EXPECT_THAT(border, ElementsAre(200, 152, 3800, 2852)) << "these show the middle";

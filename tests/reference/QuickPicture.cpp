@@ -194,6 +194,30 @@ TEST_F(QuickPicture, WithoutOneTheCaptureGoesOn) {
 
 // ---- raw frames
 
+TEST_F(QuickPicture, OnlyComesWhenItIsWanted) {
+    phone.library("/odm/lib64/libarcsoft_turbo_hdr_grf.so", COMPANIONS_DIR "/libarcsoft_turbo_hdr_grf.so");
+    control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [](PictralData* data) { return replaceImage(data, kNv21); }});
+    // Not asked for, of a cancelled capture, and the usual one.
+    const KV cases[] = {{{"quick_jpeg", "0"}}, {{"need_clear_pipeline", "1"}}, {}};
+    for (KV params : cases) {
+        params.push_back({"capture_feature_type", "9"});
+        start({ALGO_TYPE_TURBO_HDR}, params, kRaw16);
+        request();
+        EXPECT_NE(record->param("ref_frame_index", -1), -1);
+    }
+    finish();
+    ASSERT_EQ(messages(1).size(), 1u);
+    EXPECT_EQ(messages(1)[0].results[0].timeStamp, 3);
+}
+
+// The quick picture is made of a binned frame, the final one of the frames as they are.
+TEST_F(QuickPicture, LeavesTheFramesOfItsCaptureAsTheyWere) {
+    start({}, {{"capture_feature_type", "56"}, {"is_from_camera_extension", "1"}}, kRaw16);
+    request();
+    EXPECT_EQ(record->param("is_quad_to_binning_done"), "1");
+    EXPECT_FALSE(record->param("raw_remosaic_done", false));
+}
+
 TEST_F(QuickPicture, ARawFrameIsDevelopedAndStaysRawInItsCapture) {
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [](PictralData* data) { return replaceImage(data, kNv21); }});
     makeInterface(true);
@@ -370,6 +394,49 @@ TEST_F(QuickPicture, TheClientDrawsAWatermarkMeanwhile) {
     request();  // asks for a watermark that nobody needs then
     finish();
     EXPECT_EQ(places.size(), 3u);
+}
+
+TEST_F(QuickPicture, TheFullSizePictureHasTheWatermarkOfItsCapture) {
+    const auto showPicture = inCallback;
+    inCallback = [&](int type) {
+        showPicture(type);
+        if (type != 14) return;
+        slogan_info_v answer;
+        answer.makeupWidth = 1;
+        answer.reserveValue = {{"watermark_makeup_x", "12"}, {"watermark_border_Y", "7"}};
+        const KV request = messages(14).back().results[0].params;
+        const auto give = VYNParamsHolder::get<int64_t>(request, "get_quick_watermark_ptr", 0);
+        (*reinterpret_cast<QuickWatermarkFunc*>(give))(answer);
+    };
+    struct Drawn {
+        int makeupX, borderY, watermark;
+        uint64_t before;
+        bool operator==(const Drawn&) const = default;
+    };
+    for (const bool isFramed : {false, true}) {  // drawn into the image, or around it into a new one
+        SCOPED_TRACE(isFramed);
+        std::vector<Drawn> drawn;
+        control.on(REF_PROCESS, ALGO_TYPE_WATERMARK, {.run = [&](PictralData* data) {
+                       drawn.push_back({data->param("watermark_makeup_x", -1), data->param("watermark_border_Y", -1),
+                                        data->sloganInfo.makeupWidth, sumOf(data->vynInputBuff[0].imageBuffer)});
+                       if (isFramed) replaceImage(data, kNv21);
+                       return paintWhite(data);
+                   }});
+        start({ALGO_TYPE_WATERMARK}, {{"capture_job_type", "1"},
+                                      {"ref_frame_index", "0"},
+                                      {"ref_frame_timestamp", "1000"},
+                                      {"quick_jpeg_watermark_process_in_vyn", "1"},
+                                      {"watermark_makeup_enable", isFramed ? "1" : "0"},
+                                      {"watermark_makeup_x", "40"},
+                                      {"watermark_border_Y", "9"}});
+        record->sloganInfo.makeupWidth = 2;
+        const uint64_t unmarked = sumOf(record->vynInputBuff[0].imageBuffer);
+        VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
+        processor.init(record.get(), VYN_QUICK_INIT, true);
+        EXPECT_EQ(process(processor, *record, 0), 0);
+        awaitPictures(isFramed ? 4 : 2);
+        EXPECT_THAT(drawn, ElementsAre(Drawn{12, 7, 1, unmarked}, Drawn{40, 9, 2, unmarked}));
+    }
 }
 
 // ---- all at once

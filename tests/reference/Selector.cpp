@@ -2,7 +2,7 @@
 
 #include "reference/SelectorTest.h"
 
-#include "base/VYNCaptureUtils.h"
+#include "model/CaptureKind.h"
 
 #include "standin.h"
 

@@ -5,6 +5,7 @@
 #include "base/VYNJsonParser.h"
 
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
@@ -209,13 +210,37 @@ TEST_F(StoreTest, AFullDiskIsToldAndLeavesNoHalfFrame) {
     }
 }
 
-TEST_F(StoreTest, MemoryThatIsMissingIsNoDamage) {
+// The client would delete the photo.
+TEST_F(StoreTest, WantOfMemoryOrDescriptorsIsNoDamage) {
     open();
     save(1);
     store->forcewriteJob(true);
     standin::failAllocations(1, 1);
     EXPECT_EQ(load(*store, 1).result, IO_NO_MEMORY);
+
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const int next = dup(STDERR_FILENO);
+    close(next);
+    int result = IO_NO_MEMORY, spare = 0;
+    for (; result != IO_OK && spare < 50; ++spare) {
+        const rlimit few{static_cast<rlim_t>(next + spare), before.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &few);
+        result = load(*store, 1).result;
+        const std::vector<JobInfo> jobs = VYNFileStorage::getDiskJobInfo(kStore);
+        setrlimit(RLIMIT_NOFILE, &before);
+        EXPECT_TRUE(result == IO_OK || result == IO_NO_MEMORY) << result << " with " << spare;
+        EXPECT_TRUE(jobs.empty() || jobs[0].valid);
+    }
+    EXPECT_GT(spare, 2);
     EXPECT_TRUE(load(*store, 1).is(1));
+
+    const rlimit none{static_cast<rlim_t>(next), before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    store->deleteJob({0, 0, 1, false}, "finish");
+    store->forcewriteJob(true);
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_THAT(VYNFileStorage::getDiskJobInfo(kStore), IsEmpty());
 }
 
 }  // namespace

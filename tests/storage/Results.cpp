@@ -106,10 +106,27 @@ TEST_F(PreProcessorResults, AreListedWithTheirJobs) {
     EXPECT_FALSE(fs::exists(folder("job_0_0_2/_pp_0_2")));
     EXPECT_TRUE(load(*store, 1).is(1) && load(*store, 2).is(2));
 
-    // They go with their job, also from a directory of their own.
-    for (const JobInfo& job : {JobInfo{0, 0, 1, false}, JobInfo{1, 5, 3, false}}) store->deleteJob(job, "finish");
+    // They go with their job, also from a directory of their own, and when only the job's identity is known.
+    save(5, {.type = 1, .group = 5});
+    store->forcewriteJob(true);
+    writeResult(5);
+    for (const JobInfo& job : {JobInfo{0, 0, 1, false}, JobInfo{1, 5, 3, false}, JobInfo{0, 0, 5, false}})
+        store->deleteJob(job, "finish");
     store->forcewriteJob(true);
     EXPECT_THAT(stored(), testing::UnorderedElementsAre("job_0_0_2", "job_0_0_4"));
+}
+
+TEST_F(PreProcessorResults, GoWithoutTheirJob) {
+    open();
+    save(1);
+    store->forcewriteJob(true);
+    for (const int64_t identity : {1, 2}) {
+        writeResult(identity);
+        store->deletePreProcessResult({0, 0, identity, true});
+        EXPECT_EQ(readResult(identity), nullptr);
+    }
+    EXPECT_THAT(stored(), ElementsAre("job_0_0_1"));
+    EXPECT_TRUE(load(*store, 1).is(1));
 }
 
 TEST_F(PreProcessorResults, OfOutdatedVersionsAreKnownByTheirTag) {

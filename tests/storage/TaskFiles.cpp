@@ -184,6 +184,24 @@ TEST_F(TaskFiles, OfAnotherCallOrJobDoNoHarm) {
     EXPECT_FALSE(loaded.is(1, kSmall));
 }
 
+// A replay would wait for them for ever.
+TEST_F(TaskFiles, WithoutWhatEveryCaptureHasAreRefused) {
+    open();
+    storeOne(1);
+    const std::string start = taskPath(1, DEFER_START), whole = read(start);
+    std::string empty(524, '\0');
+    empty.replace(0, 2, "\xFF\xD8").replace(522, 2, "\xFF\xD9");
+    write(start, empty);
+    EXPECT_EQ(load(*store, 1).result, IO_INVALID_DATA);
+    write(start, whole);
+
+    const std::string end = phone.path(taskPath(1, DEFER_END).c_str());
+    std::string other = end;
+    other.replace(other.rfind("type3"), 5, "type2");
+    fs::rename(end, other);
+    EXPECT_EQ(load(*store, 1).result, IO_WRONG_COUNT);
+}
+
 TEST_F(TaskFiles, GiveSingleParameters) {
     open();
     storeOne(1);

@@ -38,6 +38,13 @@ void store(void* to, Value value) {
     std::memcpy(to, &value, sizeof value);
 }
 
+constexpr int kCacheLine = 64;
+
+// Asks for memory that is needed soon; meanwhile there is other work.
+inline void fetch(const uint8_t* from, int lines) {
+    for (int i = 0; i < lines; ++i) __builtin_prefetch(from + i * kCacheLine);
+}
+
 // The lanes of a and b in turn, from the first or the second halves of both.
 inline U8x16 interleaveLow(U8x16 a, U8x16 b) {
     return __builtin_shufflevector(a, b, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23);

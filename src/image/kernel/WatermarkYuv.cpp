@@ -11,7 +11,7 @@ namespace {
 
 constexpr int kStrip = 4096;  // columns at a time: memory is read and written in long runs
 
-struct Colours {
+struct alignas(kCacheLine) Colours {
     uint8_t red[kStrip], green[kStrip], blue[kStrip];
 };
 
@@ -37,13 +37,23 @@ PICTRAL_WIDER void takeAlphaBack(Colours& __restrict colours, int count, const u
     }
 }
 
-PICTRAL_WIDER void writeLuma(const Colours& __restrict colours, int count, uint8_t* __restrict luma) {
-    for (int x = 0; x < count; ++x)
+// Meanwhile the pixels that come next are on their way from memory.
+PICTRAL_WIDER void writeLuma(const Colours& __restrict colours, int count, uint8_t* __restrict luma,
+                             const uint8_t* next) {
+    constexpr int kBlock = 64;
+    const auto write = [&](int x) {
         luma[x] = (77 * colours.red[x] + 150 * colours.green[x] + 29 * colours.blue[x] + 128) >> 8;
+    };
+    int x = 0;
+    for (; x + kBlock <= count; x += kBlock) {
+        fetch(next + 4 * x, 4 * kBlock / kCacheLine);
+        for (int i = x; i < x + kBlock; ++i) write(i);
+    }
+    for (; x < count; ++x) write(x);
 }
 
 // The sums of a strip's pixels over both rows.
-struct ChromaSums {
+struct alignas(kCacheLine) ChromaSums {
     uint16_t cb[kStrip] = {}, cr[kStrip] = {};
 };
 
@@ -84,7 +94,8 @@ int watermarkToYuv(WatermarkPlanes p, ChannelShifts shifts, bool premultiplied) 
                 Colours colours;
                 read(p.bitmap + y * p.bitmapStride + 4 * x, count, shifts, colours, alpha);
                 if (premultiplied) takeAlphaBack(colours, count, alpha);
-                writeLuma(colours, count, p.luma + y * p.lumaStride + x);
+                const int after = std::min(y + 2, 2 * pairs - 1);
+                writeLuma(colours, count, p.luma + y * p.lumaStride + x, p.bitmap + after * p.bitmapStride + 4 * x);
                 add(colours, count, sums);
             }
             writeChroma(sums, count, p.chroma + pair * p.chromaStride + x);

@@ -120,12 +120,21 @@ const uint8_t* rgbaOf(const Bitmap& bitmap, int x, int y, int count, uint32_t* r
 
 // Green and blue stay where they are in the word, so their coefficients are 256 and 65536 times as small: that changes
 // the exponents of the floats, not their rounding.
-PICTRAL_WIDER void writeLuma(const uint8_t* __restrict rgba, int count, uint8_t* __restrict luma) {
-    for (int x = 0; x < count; ++x) {
-        const auto word = load<int32_t>(rgba + 4 * x);
-        const float red = word & 0xFF, green = word & 0xFF00, blue = word & 0xFF0000;
-        luma[x] = int((0.299f * red + 0.587f / 256 * green) + 0.114f / 65536 * blue + 0.5f);
+inline uint8_t lumaOf(const uint8_t* rgba) {
+    const auto word = load<int32_t>(rgba);
+    const float red = word & 0xFF, green = word & 0xFF00, blue = word & 0xFF0000;
+    return int((0.299f * red + 0.587f / 256 * green) + 0.114f / 65536 * blue + 0.5f);
+}
+
+// Meanwhile the pixels that come next, of pixelSize bytes, are on their way from memory.
+PICTRAL_WIDER void writeLuma(const uint8_t* __restrict rgba, int count, uint8_t* __restrict luma, const uint8_t* next,
+                             int pixelSize) {
+    int x = 0;
+    for (; x + kStrip <= count; x += kStrip) {
+        fetch(next + x * pixelSize, pixelSize);
+        for (int i = x; i < x + kStrip; ++i) luma[i] = lumaOf(rgba + 4 * i);
     }
+    for (; x < count; ++x) luma[x] = lumaOf(rgba + 4 * x);
 }
 
 // The chroma from the sums of each block, a quarter of the work. Its coefficients are 299/886, 587/886, 587/701 and
@@ -165,11 +174,13 @@ void eachSet(const uint16_t* flags, int count, Function function) {
 }
 
 void convertBytes(const Bitmap& bitmap, const YuvImage& image, int x, int y, int count) {
-    uint32_t room[2][kLongStrip];
+    alignas(kCacheLine) uint32_t room[2][kLongStrip];  // vectors across two lines take twice as long
     uint16_t between[kLongStrip / 2 + 4] = {};
     const uint8_t *upper = rgbaOf(bitmap, x, y, count, room[0]), *lower = rgbaOf(bitmap, x, y + 1, count, room[1]);
-    writeLuma(upper, count, image.lumaRow<uint8_t>(y) + x);
-    writeLuma(lower, count, image.lumaRow<uint8_t>(y + 1) + x);
+    for (int row = 0; row < 2; ++row) {
+        const int size = pixelBytes(bitmap), after = std::min(y + 2, image.height - 2) + row;
+        writeLuma(row ? lower : upper, count, image.lumaRow<uint8_t>(y + row) + x, bitmap.row(after) + x * size, size);
+    }
     uint8_t* const chroma = image.chromaRow<uint8_t>(y / 2) + x;
     if (!writeChroma(upper, lower, count / 2, image.cbFirst, chroma, between)) return;
     eachSet(between, count / 2, [&](int i) {
@@ -330,23 +341,61 @@ inline uint32_t pixelInteger(int luma, int u, int v) {
     return byte(light + 1634 * v) | byte(light - 400 * u - 833 * v) << 8 | byte(light + 2066 * u) << 16 | 0xFF000000;
 }
 
-PICTRAL_WIDER void writePixelsInteger(const uint8_t* __restrict luma, const uint8_t* __restrict chroma, int pairs,
-                                      bool cbFirst, uint8_t* __restrict pixels) {
+// What the chroma adds to a colour. The rule counts in 1024ths, but all luma has whole eighths of that, so the chroma's
+// part may be rounded down to them: 16 bits are enough once the luma is held between what gives black and white.
+struct ColourPart {
+    static constexpr int kDarkest = 149 * 16, kWhite = kDarkest + 32767;  // of luma in 128ths
+
+    // part rises with the value. No luma reaches the limits of values that are cut off here: those of white below low.
+    template <class Part>
+    ColourPart(int16_t value, int16_t low, Part part)
+        : least(kDarkest - part(std::min<int16_t>(value, 0))),
+          most(kWhite - part(std::max(value, low))),
+          shift(part(value) - kDarkest) {}
+
+    uint16_t addTo(uint16_t luma) const { return std::min(std::max(luma, least), most) + shift; }
+
+    const uint16_t least, most, shift;
+};
+
+// Two pixels of each of two rows at a time.
+PICTRAL_WIDER void writePairsInteger(const uint8_t* __restrict upper, const uint8_t* __restrict lower,
+                                     const uint8_t* __restrict chroma, int pairs, bool cbFirst,
+                                     uint8_t* __restrict upperPixels, uint8_t* __restrict lowerPixels) {
     const int cbShift = cbFirst ? 0 : 8, crShift = 8 - cbShift;
     for (int i = 0; i < pairs; ++i) {
-        const int two = load<uint16_t>(luma + 2 * i), pair = load<uint16_t>(chroma + 2 * i);
-        const int u = (pair >> cbShift & 255) - 128, v = (pair >> crShift & 255) - 128;
-        store(pixels + 8 * i, pixelInteger(two & 255, u, v) | uint64_t{pixelInteger(two >> 8, u, v)} << 32);
+        const auto pair = load<uint16_t>(chroma + 2 * i);
+        const int16_t u = (pair >> cbShift & 255) - 128, v = (pair >> crShift & 255) - 128;
+        const int16_t greenShift = -50 * u - 104 * v + (-v >> 3);
+        const ColourPart red(v, -32, [](int16_t value) { return 204 * value + (value >> 2); });
+        const ColourPart green(greenShift, -8192, [](int16_t value) { return value; });
+        const ColourPart blue(u, -32, [](int16_t value) { return 258 * value + (value >> 2); });
+        const auto write = [&](int luma, uint8_t* to) {
+            const uint16_t light = 149 * std::max(luma, 16);
+            store(to, uint16_t(red.addTo(light) >> 7 | (green.addTo(light) << 1 & 0xFF00)));
+            store(to + 2, uint16_t(blue.addTo(light) >> 7 | 0xFF00));
+        };
+        const auto above = load<uint16_t>(upper + 2 * i), below = load<uint16_t>(lower + 2 * i);
+        write(above & 255, upperPixels + 8 * i);
+        write(above >> 8, upperPixels + 8 * i + 4);
+        write(below & 255, lowerPixels + 8 * i);
+        write(below >> 8, lowerPixels + 8 * i + 4);
     }
 }
 
-void convertRowBackInteger(const YuvImage& image, const Bitmap& bitmap, int y) {
-    const uint8_t *luma = image.lumaRow<uint8_t>(y), *chroma = image.chromaRow<uint8_t>(y / 2);
-    writePixelsInteger(luma, chroma, image.width / 2, image.cbFirst, bitmap.row(y));
-    if (image.width % 2 == 0) return;
-    const int last = image.width - 1;
-    store(bitmap.row(y) + 4 * last,
-          pixelInteger(luma[last], chroma[last + !image.cbFirst] - 128, chroma[last + image.cbFirst] - 128));
+void convertRowsBackInteger(const YuvImage& image, const Bitmap& bitmap, int y) {
+    const uint8_t* const chroma = image.chromaRow<uint8_t>(y / 2);
+    const bool isPair = y + 1 < image.height;
+    const int done = isPair ? image.width & ~1 : 0;
+    if (isPair)
+        writePairsInteger(image.lumaRow<uint8_t>(y), image.lumaRow<uint8_t>(y + 1), chroma, done / 2, image.cbFirst,
+                          bitmap.row(y), bitmap.row(y + 1));
+    for (int row = y; row <= y + isPair; ++row)
+        for (int x = done; x < image.width; ++x) {
+            const uint8_t* const pair = chroma + (x & ~1);
+            store(bitmap.row(row) + 4 * x,
+                  pixelInteger(image.lumaRow<uint8_t>(row)[x], pair[!image.cbFirst] - 128, pair[image.cbFirst] - 128));
+        }
 }
 
 // ---- the images as callers describe them
@@ -445,7 +494,7 @@ int yuvToRgbInteger(YuvImage image, Bitmap bitmap) {
     if (!hasPixels(bitmap, image)) return InvalidArgument;
     if (image.tenBit || bitmap.pixels != BitmapPixels::Rgba) return Unsupported;
     takeStrides(bitmap, image, true);
-    for (int y = 0; y < image.height; ++y) convertRowBackInteger(image, bitmap, y);
+    for (int y = 0; y < image.height; y += 2) convertRowsBackInteger(image, bitmap, y);
     return Ok;
 }
 

@@ -9,10 +9,18 @@ namespace android {
 void chooseInitAlgos(PictralData& record, bool isRaw);
 void chooseWorkAlgos(PictralData& record, const PictralData& capture);
 
-// Parameters with the places of the client's watermark.
-inline constexpr const char* kWatermarkPlaces[] = {"watermark_makeup_width", "watermark_makeup_height",
-                                                   "watermark_makeup_x",     "watermark_makeup_y",
-                                                   "watermark_border_x",     "watermark_border_Y"};
+// Parameters with the places of the client's watermark, and those that keep them for the full-size picture.
+struct WatermarkPlace {
+    const char *key, *finalKey;
+};
+inline constexpr WatermarkPlace kWatermarkPlaces[] = {
+    {"watermark_makeup_width", "final_watermark_makeup_width"},
+    {"watermark_makeup_height", "final_watermark_makeup_height"},
+    {"watermark_makeup_x", "final_watermark_makeup_x"},
+    {"watermark_makeup_y", "final_watermark_makeup_y"},
+    {"watermark_border_x", "final_watermark_border_x"},
+    {"watermark_border_Y", "final_watermark_border_y"},
+};
 
 // Parameter with the base frame's place in its capture: in the picture's own record the frame is the first one.
 inline constexpr char kCaptureIndex[] = "capture_ref_frame_index";

@@ -1,7 +1,7 @@
 #include "reference/process/QuickGl.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "image/AlignSamples.h"
+#include "model/CaptureImages.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -1,7 +1,7 @@
 #include "reference/process/QuickWatermark.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
+#include "model/CaptureKind.h"
 #include "reference/process/QuickAlgoList.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 
@@ -67,8 +67,8 @@ QuickWatermark::QuickWatermark(PictralData& record, std::shared_ptr<void> work) 
     VYN_LOGI(ALGO_WATERMARK, "getQuickWaterMarkFromAppIfNeed: begin");
     if (record.param<int64_t>("jni_custom_data_callback_ptr", 0) == 0) return;
     mAnswer = VYNDataUtils::getWaterMarkFromApp(&record, requestFor(record), true);
-    VYN_LOGI(ALGO_WATERMARK, "getQuickWaterMarkFromAppIfNeed: end, identity: %lld",
-             static_cast<long long>(record.identity));
+    VYN_LOGI(ALGO_WATERMARK, "getQuickWaterMarkFromAppIfNeed: end, identity: %lld, pGetWaterMarkInfo: %p",
+             static_cast<long long>(record.identity), static_cast<void*>(this));
 }
 
 QuickWatermark::~QuickWatermark() {
@@ -86,7 +86,6 @@ QuickWatermark::~QuickWatermark() {
 }
 
 std::optional<slogan_info_v> QuickWatermark::take() {
-    if (!mAnswer.valid()) return std::nullopt;
     if (mAnswer.wait_for(kLongestWait) != std::future_status::timeout) return result(mAnswer);
     VYN_LOGE(ALGO_WATERMARK, "the client takes too long for the watermark");
     return std::nullopt;
@@ -94,12 +93,15 @@ std::optional<slogan_info_v> QuickWatermark::take() {
 
 // Draws the client's watermark into the picture. False when there is none.
 bool VYNRefFrameProcessor::doWaterMarkIfNeed(PictralData& record, QuickWatermark& watermark) {
+    if (!watermark.isAsked()) return false;
+    VYN_LOGI(ALGO_WATERMARK, "identity: %lld, pGetWaterMarkInfo: %p", static_cast<long long>(record.identity),
+             static_cast<void*>(&watermark));
     AutoTimeCalculater timer("doWaterMarkIfNeed", 0, 0);
     const auto description = watermark.take();
     if (!description) return false;
     const int waited = timer.getTimeConsume();
     const slogan_info_v ofCapture = std::exchange(record.sloganInfo, *description);
-    for (const char* key : kWatermarkPlaces)
+    for (const auto& [key, finalKey] : kWatermarkPlaces)
         record.pParamsHolder->set(
             key, static_cast<int32_t>(VYNParamsHolder::get<int64_t>(description->reserveValue, key, 0)));
 

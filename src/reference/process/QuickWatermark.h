@@ -18,6 +18,7 @@ public:
     QuickWatermark(const QuickWatermark&) = delete;
     QuickWatermark& operator=(const QuickWatermark&) = delete;
 
+    bool isAsked() const { return mAnswer.valid(); }
     // Waits for some seconds. The caller releases the description's blocks.
     std::optional<slogan_info_v> take();
 

@@ -1,12 +1,13 @@
 #include "reference/process/VYNRefFrameProcessor.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "capture/AlgoUnitStatusMgr.h"
+#include "model/CaptureImages.h"
 #include "model/ExtensionBlocks.h"
+#include "model/Names.h"
 #include "reference/process/QuickGl.h"
 
 #include <pictral/AlgoInterface.h>
@@ -110,7 +111,10 @@ bool VYNRefFrameProcessor::hasWork() {
 
 VYNRefFrameProcessor::Record VYNRefFrameProcessor::newRecord() {
     beginWork();
-    return Record(VYN_NEW(PictralData), {this});
+    Record record(VYN_NEW(PictralData), {this});
+    record->pAlgoInterface = mAlgoInterface;  // the records of captures don't always name them
+    record->ispDeviceMgr = mAlgoInterface->getIspDeviceMgr();
+    return record;
 }
 
 void VYNRefFrameProcessor::RecordEnd::operator()(PictralData* record) const {

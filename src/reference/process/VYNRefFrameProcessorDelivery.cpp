@@ -3,7 +3,6 @@
 #include "reference/process/VYNRefFrameProcessor.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNText.h"
 #include "encode/EncodeDump.h"
@@ -11,6 +10,7 @@
 #include "encode/JpegExif.h"
 #include "image/AlignSamples.h"
 #include "model/ExtensionBlocks.h"
+#include "model/Names.h"
 #include "model/PixelFormats.h"
 #include "reference/process/QuickAlgoList.h"
 #include "reference/process/QuickGl.h"

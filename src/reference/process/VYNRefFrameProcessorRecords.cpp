@@ -3,15 +3,17 @@
 #include "reference/process/VYNRefFrameProcessor.h"
 
 #include "algo/AlgoRun.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "capture/AlgoUnitStatusMgr.h"
 #include "image/AlignSamples.h"
 #include "image/RawInput.h"
+#include "model/CaptureImages.h"
+#include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
 #include "model/PixelFormats.h"
+#include "model/SloganBlocks.h"
 #include "reference/process/QuickAlgoList.h"
 
 #include <pictral/AlgoInterface.h>
@@ -61,8 +63,6 @@ void describeCapture(PictralData& record, const PictralData& capture) {
     static_cast<PictralHead&>(record) = capture;
     record.staticMetadata = capture.staticMetadata;
     record.pVendorTAG = capture.pVendorTAG;
-    record.pAlgoInterface = capture.pAlgoInterface;
-    record.ispDeviceMgr = capture.ispDeviceMgr;
     record.algoFlag = capture.algoFlag;
 }
 
@@ -84,8 +84,8 @@ void initWaterMarkInfoIfNeed(PictralData& record) {
         return;
     int values[std::size(kWatermarkPlaces)];
     for (size_t i = 0; i < std::size(kWatermarkPlaces); ++i) {
-        values[i] = record.param(kWatermarkPlaces[i], 0);
-        record.pParamsHolder->set(std::string("final_") + kWatermarkPlaces[i], values[i]);
+        values[i] = record.param(kWatermarkPlaces[i].key, 0);
+        record.pParamsHolder->set(kWatermarkPlaces[i].finalKey, values[i]);
     }
     VYN_LOGI(ALGO_WATERMARK, "makeupWdith: %d, makeupHeight: %d, makeupX: %d, makeupY: %d,  borderX: %d, borderY: %d",
              values[0], values[1], values[2], values[3], values[4], values[5]);

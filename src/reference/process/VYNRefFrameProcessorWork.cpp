@@ -4,9 +4,11 @@
 
 #include "algo/AlgoRun.h"
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNUtils.h"
+#include "model/CaptureImages.h"
+#include "model/CaptureKind.h"
+#include "model/Names.h"
 #include "reference/process/QuickAlgoList.h"
 #include "reference/process/QuickGl.h"
 #include "reference/process/QuickWatermark.h"
@@ -29,9 +31,9 @@ constexpr int kPictureEvent = 288, kEventTimeoutMs = 2000;
 std::string imageText(AHardwareBuffer* image) {
     VynBufferDesc desc;
     camVynBufferDesc(image, &desc);
-    char text[128];
-    snprintf(text, sizeof(text), "%p, format: %u, size: %ux%u, stride: %u", static_cast<void*>(image), desc.format,
-             desc.width, desc.height, desc.rowStride);
+    char text[96];
+    snprintf(text, sizeof(text), "format: %u, size: %ux%u, stride: %u", desc.format, desc.width, desc.height,
+             desc.rowStride);
     return text;
 }
 
@@ -97,15 +99,15 @@ int VYNRefFrameProcessor::doProcess(PictralData& record) {
 
     AHardwareBuffer*& image = record.vynInputBuff[0].imageBuffer;
     const bool isDone = runAlgos(record) && isYuv(image);
-    VYN_LOGI(LOGIC, "reference buffer: %s", imageText(image).c_str());
+    VYN_LOGI(LOGIC, "reference buffer: %p, %s", static_cast<void*>(image), imageText(image).c_str());
     if (!isDone) return 0;
 
     BufferRef unmarked = imageWithoutWatermark(record);
     const bool isMarked = doWaterMarkIfNeed(record, watermark);
     callback(record);
     if (isMarked && unmarked) {
-        VYN_LOGI(LOGIC, "after algo buffer: %s, imageBuffer: %p", imageText(image).c_str(),
-                 static_cast<void*>(unmarked.get()));
+        VYN_LOGI(LOGIC, "after algo buffer: %p, %s, imageBuffer: %p", static_cast<void*>(image),
+                 imageText(image).c_str(), static_cast<void*>(unmarked.get()));
         const BufferRef marked(std::exchange(image, unmarked.release()));
     }
     return 0;
@@ -131,8 +133,10 @@ bool VYNRefFrameProcessor::runAlgos(PictralData& record) {
                      static_cast<void*>(slot.imageBuffer), type);
             algo->refProcessTexture(&record);
         } else {
-            VYN_LOGI(LOGIC, "wrapperRefProcess, texture: %d, hardwarebuffer: %p, algoFlag: %d", slot.textureId,
-                     static_cast<void*>(slot.imageBuffer), type);
+            VYN_LOGI(LOGIC,
+                     "wrapperRefProcess, texture: %d, hardwarebuffer: %p, algoFlag: %d, internalFormat: %d, type: %d",
+                     slot.textureId, static_cast<void*>(slot.imageBuffer), type,
+                     mGl ? mGl->engine().getInternalFormat() : 0, mGl ? mGl->engine().getType() : 0);
             if (mGl) mGl->toBuffer(slot);
             if (shouldSkipAlgoFlag(record, type)) {
                 VYN_LOGI(LOGIC, "ignore algoFlag=%d, AlgoName=%s", type, name.c_str());
@@ -171,7 +175,7 @@ void VYNRefFrameProcessor::doDeferPictral(PictralData& record) {
     VYNParamsHolder& params = *record.pParamsHolder;
     chooseDeferredSize(params);
     if (isAlgoEnabled(&record, ALGO_TYPE_WATERMARK) && record.param("quick_jpeg_watermark_process_in_vyn", false))
-        for (const char* key : kWatermarkPlaces) params.set(key, params.get(std::string("final_") + key, 0));
+        for (const auto& [key, finalKey] : kWatermarkPlaces) params.set(key, params.get(finalKey, 0));
     if (const int cropType = getCropType(&record); cropType == 1 || cropType == 3) record.upscaleRect = {};
 
     for (const AlgoType type : {ALGO_TYPE_UPSCALE, ALGO_TYPE_WATERMARK}) {
@@ -182,8 +186,9 @@ void VYNRefFrameProcessor::doDeferPictral(PictralData& record) {
         const AutoTimeCalculater ofAlgo("VYNRefFrameProcessor:DeferJob:doProcess::" + algoTypeToString(type), 0, 0);
         process(&record);
     }
-    VYN_LOGI(LOGIC, "pRefData imageBuffer: %s, tdataBuffer: %p", imageText(record.vynInputBuff[0].imageBuffer).c_str(),
-             static_cast<void*>(record.vynInputBuff[0].tdataBuffer));
+    const VYNBufferInfo& slot = record.vynInputBuff[0];
+    VYN_LOGI(LOGIC, "pRefData imageBuffer: %p, tdataBuffer: %p, %s", static_cast<void*>(slot.imageBuffer),
+             static_cast<void*>(slot.tdataBuffer), imageText(slot.imageBuffer).c_str());
     params.set("jpeg_callback_for_defer_job", 1);
     callback(record);
 }

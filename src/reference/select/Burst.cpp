@@ -2,8 +2,9 @@
 
 #include "reference/select/VYNRefFrameSelector.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 #include "model/InputSlots.h"
 #include "reference/select/ExposureTags.h"
 

@@ -1,7 +1,7 @@
 #include "reference/select/ExposureTags.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "model/ExposureFunctions.h"
 
 #include <pictral/VYNCoreLog.h>
 

@@ -2,11 +2,11 @@
 
 #include "reference/select/HybridRawSelection.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 #include "model/InputSlots.h"
 
 #include <pictral/PlatformFaceROIInfo.h>

@@ -3,7 +3,7 @@
 
 #include "reference/select/HybridRawSelection.h"
 
-#include "base/VYNCaptureUtils.h"
+#include <pictral/PictralData.h>
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "image/CropTags.h"

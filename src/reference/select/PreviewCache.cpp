@@ -2,9 +2,9 @@
 
 #include "reference/select/VYNRefFrameSelector.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNUtils.h"
 #include "encode/EncodeDump.h"
+#include "model/CameraMap.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>

@@ -2,7 +2,7 @@
 
 #include "reference/select/VYNRefFrameSelector.h"
 
-#include "base/VYNCaptureUtils.h"
+#include "model/CaptureKind.h"
 #include "model/InputSlots.h"
 
 #include <pictral/VYNCoreLog.h>

@@ -3,8 +3,8 @@
 
 #include "reference/select/TurboSelection.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
 #include "model/InputSlots.h"
 
 #include <pictral/VYNCoreLog.h>

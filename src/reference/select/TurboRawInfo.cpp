@@ -2,9 +2,11 @@
 
 #include "reference/select/TurboSelection.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
+#include "model/ExposureFunctions.h"
 #include "model/InputSlots.h"
 #include "model/PixelFormats.h"
 

@@ -2,10 +2,11 @@
 
 #include "reference/select/TurboSelection.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
+#include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 #include "model/InputSlots.h"
 
 #include <pictral/VYNCoreLog.h>

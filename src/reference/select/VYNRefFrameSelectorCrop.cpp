@@ -2,11 +2,11 @@
 
 #include "reference/select/VYNRefFrameSelector.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 #include "model/InputSlots.h"
 #include "reference/select/CropFitting.h"
 

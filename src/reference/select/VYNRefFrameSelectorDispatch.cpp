@@ -3,8 +3,10 @@
 #include "reference/select/VYNRefFrameSelector.h"
 
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatformClients.h"
+#include "model/CameraMap.h"
+#include "model/CaptureImages.h"
+#include "model/CaptureKind.h"
 #include "model/InputSlots.h"
 #include "model/PixelFormats.h"
 #include "reference/select/SelectingThread.h"

@@ -4,7 +4,7 @@
 
 #include <pictral/VYNCropUtils.h>
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
+#include "model/CaptureKind.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>

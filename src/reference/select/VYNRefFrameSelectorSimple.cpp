@@ -2,10 +2,10 @@
 
 #include "reference/select/VYNRefFrameSelector.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNPlatform.h"
 #include "image/ClipRect.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 #include "model/InputSlots.h"
 
 #include <pictral/VYNCoreLog.h>

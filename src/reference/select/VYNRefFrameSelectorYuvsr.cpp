@@ -2,12 +2,12 @@
 
 #include "reference/select/VYNRefFrameSelector.h"
 
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "image/CropTags.h"
+#include "model/CameraMap.h"
 #include "model/InputSlots.h"
 #include "model/PixelFormats.h"
 #include "reference/select/ExposureTags.h"

@@ -1,7 +1,11 @@
+#include "model/CaptureKind.h"
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNUtils.h"
+#include "model/CameraMap.h"
+#include "model/CaptureImages.h"
+#include "model/ExposureFunctions.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>

@@ -1,3 +1,5 @@
+// Portraits at fixed focal lengths, and whether their images must be cropped.
+
 #include "base/VYNJsonParser.h"
 #include "base/VYNUtils.h"
 #include <pictral/VYNCropUtils.h>

@@ -2,7 +2,7 @@
 
 #include <pictral/VYNCaptureModeManager.h>
 
-#include "base/VYNCaptureUtils.h"
+#include "model/Names.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>

@@ -4,13 +4,14 @@
 
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AutoTimeCalculater.h"
-#include "base/VYNCaptureUtils.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNMemMonitor.h"
 #include "base/VYNTimer.h"
 #include "capture/AlgoUnitStatusMgr.h"
 #include "capture/AlgoWords.h"
+#include "model/CaptureKind.h"
+#include "model/Names.h"
 #include "overlay/VYNDrawAlgoText.h"
 
 #include <pictral/FrameKeepers.h>

@@ -1,0 +1,21 @@
+#pragma once
+
+// Exposure values: cameras count them in steps of their own, the algorithms in sixths.
+
+#include <pictral/PictralData.h>
+
+#include <cstdint>
+
+namespace android {
+
+EVType getEVType(int64_t ev);
+int64_t getEVValue(PictralData* data);
+int getEvStep(const void* metadata);
+float adjustEvValue(float value);
+void adjustEvValue(VYNParamsHolder* params);
+
+}  // namespace android
+using android::adjustEvValue;
+using android::getEvStep;
+using android::getEVType;
+using android::getEVValue;
