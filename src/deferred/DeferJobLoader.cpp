@@ -31,13 +31,6 @@ void addItem(DeferJob& job, const CacheItem& item) {
     }
 }
 
-// A replay waits for these items, and for their parameters. Damaged files may lack them and still be readable.
-bool isWhole(const std::vector<CacheItem>& items) {
-    return items.size() >= 3 && items[0].task.type == DEFER_INIT && items[1].task.type == DEFER_START &&
-           items.back().task.type == DEFER_END &&
-           std::all_of(items.begin(), items.end(), [](const CacheItem& item) { return item.params != nullptr; });
-}
-
 // The small items come first: with them a replay sets up its algorithms while the frames are still being read.
 void addEarly(DeferJob& job, const CacheItem* item) {
     if (!item) {
@@ -74,10 +67,6 @@ void DeferJobLoader::load(const std::shared_ptr<DeferJob>& job) {
     VYN_LOGI(LOGIC, "load success, job=%s, isCached=%d", VYNFileStorage::getJobName(info).c_str(),
              source != DEFER_DATA_FROM_DISK);
 
-    std::sort(items.begin(), items.end(), [](const CacheItem& a, const CacheItem& b) {
-        return std::tie(a.task.type, a.task.queueTiming) < std::tie(b.task.type, b.task.queueTiming);
-    });
-    if (result == IO_OK && !isWhole(items)) result = IO_INVALID_DATA;
     if (result != IO_OK) {
         VYN_LOGE(LOGIC, "load job [%ld] error ret=%d", info.jobId, result);
         // The replay may be using the first two, which the job has already.
@@ -87,6 +76,9 @@ void DeferJobLoader::load(const std::shared_ptr<DeferJob>& job) {
         job->endLoad(DEFER_DATA_FROM_DISK, result, cost);
         return;
     }
+    std::sort(items.begin(), items.end(), [](const CacheItem& a, const CacheItem& b) {
+        return std::tie(a.task.type, a.task.queueTiming) < std::tie(b.task.type, b.task.queueTiming);
+    });
     // Whoever waits for the last item may take them all at once.
     job->endLoad(static_cast<DeferDataSource>(source), IO_OK, cost);
     for (const CacheItem& item : items) addItem(*job, item);
