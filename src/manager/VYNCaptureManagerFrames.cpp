@@ -143,7 +143,7 @@ void VYNCaptureManager::addToCapture(PictralData& capture, PictralData& frame, c
     backupMetadata(&capture, index, &frame, 0, deferred);
     ++capture.frameNum;
 
-    const bool isVisible = m_capVisualEnable != 0 && !deferred;
+    const bool isVisible = !deferred && m_capVisualEnable != 0;  // the member is that of the capture in the manager
     if (isVisible)
         VYNDrawAlgoText::appendTimeInfo("frame" + std::to_string(index), gettid(), m_captureTimer->getStartTime(),
                                         m_captureTimer->getEndTime(), capture.captureSequenceId);
