@@ -110,6 +110,7 @@ private:
     // the store
     void readDeferJobFromDiskIfNeed();
     bool isOTAUpgraded();
+    void markStoreIfNeed();
     void reportErrorDeferJob(const JobInfo& job, DeferJobFailedReason reason, Afterwards& after);
     JobPtr createDeferJobInstance(const JobInfo& job);
     void getJobInfoFromDisk(KV& answer);
@@ -177,7 +178,8 @@ private:
     std::atomic<uint64_t> mMemSize{0};  // frame bytes of the capture being recorded
     std::atomic<uint32_t> mCaptureTimes{0};
 
-    std::mutex mDiskMutex;  // while the stored jobs are read, which happens once
+    std::mutex mDiskMutex;      // while the stored jobs are read, which happens once
+    bool mLacksMarker = false;  // under it
     std::atomic<bool> mDiskJobsLoaded{false};
 
     std::mutex mJobMutex;  // over the members below

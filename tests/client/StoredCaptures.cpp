@@ -519,4 +519,19 @@ TEST_F(StoredCaptures, OutliveASystemUpdate) {
     EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
+// The store names its build as soon as it can, else the photos would count as those of another one.
+TEST_F(StoredCaptures, OutliveAStartThatCouldNotNameItsBuild) {
+    endGoverner();
+    standin::property("ro.build.date.utc", "no/such/folder");
+    open();
+    EXPECT_EQ(command(START), 1);
+    standin::property("ro.build.date.utc", "1700000000");
+    store(1);
+    settle();
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 1);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
 }  // namespace
