@@ -108,7 +108,8 @@ void app_cmd_create(TransactMap& in, TransactMap& out) {
     const int userId = parseNumber(firstValue(in, g_KeyCreate_userId), 0);
     if (!textsOf(in, g_KeyCreate_isVistrel).empty())
         g_IsVistrel = parseNumber(firstValue(in, g_KeyCreate_isVistrel), 0) != 0;
-    g_VynVersion = parseNumber(firstValue(in, g_KeyCreate_vynVersion), g_VynVersion);
+    // A manager that is still there goes on as it was made; that of version 6 outlives even its end.
+    if (!g_manager) g_VynVersion = parseNumber(firstValue(in, g_KeyCreate_vynVersion), g_VynVersion);
     const KV params{{"key_vyn_version", "VYNVersion" + std::to_string(g_VynVersion)}, {"vyn_caller", "vistrel"}};
     camVynCreate(nullptr, custom_data_callback, nullptr, userId, params);
     camVynPreviewCreate(custom_notify_callback, custom_data_callback, nullptr, params, g_IsVistrel);

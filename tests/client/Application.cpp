@@ -1,6 +1,7 @@
 // An application that uses the library by transactions only: what it lends comes back, and its pictures come.
 
 #include "ApplicationTest.h"
+#include "client/EndGoverner.h"
 
 #include <pictral/VYNMemTrace.h>
 
@@ -43,6 +44,24 @@ TEST_F(Application, GetsRefusedFramesBackAtOnce) {
     EXPECT_THAT(codes(app.takeTransactions()), ElementsAre(5));
     EXPECT_EQ(app.onLoan(), "");
     EXPECT_EQ(request(capture(1, 1)), "-1");
+}
+
+// The manager of the first one is still there.
+TEST_F(Application, GetsItsPictureAfterACreateWithAnotherVersion) {
+    for (const char* version : {"5", "6"}) {
+        begin(version);
+        if (*version == '6') send(APP_CMD_DESTROY);
+        begin("3");
+        const auto params = capture(1, 2);
+        EXPECT_EQ(start(params), "0");
+        frame(params, 1);
+        frame(params, 2);
+        EXPECT_EQ(request(params), "0");
+        for (const auto& sent : app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE))
+            if (sent.code == TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE) EXPECT_NEAR(brightness(sent), 128, 2);
+        send(APP_CMD_DESTROY);
+    }
+    endGoverner();
 }
 
 TEST_F(Application, LeavesNothingBehindInARefusedRequest) {
