@@ -44,8 +44,10 @@ void addProcessTypeToProcessParams(KV& params, AppProcess type);
 
 // The values under a key: none when it is missing.
 const std::vector<std::string>& textsOf(const TransactMap& in, const char* key);
-// The pairs under a key, with a line in the log when it is missing.
-KV paramsOf(const TransactMap& in, const char* key);
+// The pairs under a key without those that name a block of memory: the library would read and free what an application
+// names. Its own blocks come as arrays and bitmaps.
+KV captureParamsOf(const TransactMap& in, const char* key);
+KV paramsOf(const TransactMap& in, const char* key);  // with a line in the log when it is missing
 int64_t referenceOf(const TransactMap& in, const char* key);
 inline const AppEnvironment& envOf(const TransactMap& in) { return textsOf(in, "jni_callback_env"); }
 

@@ -264,8 +264,7 @@ void app_cmd_addFrameBuff(TransactMap& in, TransactMap& out) {
         out[g_KeyAddFrame_result] = {std::to_string(FRAME_FAILED)};
         return;
     }
-    KV params;
-    parseStrParams(textsOf(in, g_KeyAddFrame_params), params);
+    const KV params = captureParamsOf(in, g_KeyAddFrame_params);
     IncomingFrame incoming(in, params);
     incoming.takeMetadata();
     const FrameMode mode = incoming.takeImage();
@@ -290,8 +289,8 @@ void app_cmd_addFrameBuff(TransactMap& in, TransactMap& out) {
 
 void app_cmd_processImages(TransactMap& in, TransactMap& out) {
     if (in.empty()) VYN_LOGE(LOGIC, "dataFromApp is empty");
-    KV given, blocks, unused;
-    parseStrParams(textsOf(in, g_KeyProcImages_params), given);
+    const KV given = captureParamsOf(in, g_KeyProcImages_params);
+    KV blocks, unused;
     object_info_t objects;
     fillWatermark(in, blocks, objects);
     printObjectInfo(objects);

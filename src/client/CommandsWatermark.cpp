@@ -113,8 +113,7 @@ void app_cmd_processBitmap(TransactMap& in, TransactMap&) {
         VYN_LOGE(LOGIC, "dataFromApp is empty");
         return;
     }
-    KV params, unused;
-    parseStrParams(textsOf(in, g_KeyProcBitmap_params), params);
+    KV params = captureParamsOf(in, g_KeyProcBitmap_params), unused;
     const int64_t reference = referenceOf(in, g_KeyProcBitmap_bitmap);
     const int64_t holder = referenceOf(in, g_KeyProcBitmap_logicMeta)
                                ? getMetadataPtrFromOjectRef(envOf(in), textsOf(in, g_KeyProcBitmap_logicMeta))

@@ -1,8 +1,13 @@
 #include "client/Commands.h"
 
 #include "base/VYNText.h"
+#include "model/ExtensionBlocks.h"
 
 #include <pictral/VYNCoreLog.h>
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
 
 using namespace android;
 
@@ -70,9 +75,19 @@ const std::vector<std::string>& textsOf(const TransactMap& in, const char* key) 
 }
 
 KV paramsOf(const TransactMap& in, const char* key) {
-    KV params;
     if (!in.contains(key)) VYN_LOGE(LOGIC, "params not found");
+    return captureParamsOf(in, key);
+}
+
+KV captureParamsOf(const TransactMap& in, const char* key) {
+    constexpr std::string_view kBlocks[] = {"aicutparambmpobj", "thdr_grf_info", "local_awb_debuginfo"};
+    KV params;
     parseStrParams(textsOf(in, key), params);
+    std::erase_if(params, [&kBlocks](const auto& param) {
+        return std::find(std::begin(kBlocks), std::end(kBlocks), param.key) != std::end(kBlocks) ||
+               std::any_of(std::begin(kExtensionBlocks), std::end(kExtensionBlocks),
+                           [&param](const ExtensionBlock& block) { return param.key == block.addressKey; });
+    });
     return params;
 }
 

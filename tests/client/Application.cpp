@@ -79,6 +79,20 @@ TEST_F(Application, LeavesNothingBehindInARefusedRequest) {
     VYNMemTrace::s_dumpEnable = false;
 }
 
+// Blocks come as arrays: an address among the parameters would be read and freed.
+TEST_F(Application, CantNameMemoryOfTheLibrary) {
+    begin();
+    auto params = capture(1, 1);
+    for (const char* block : {"watermark.device.", "watermark.festival.", "filter_", "aihd_telephoto_"})
+        params.insert({{std::string(block) + "addr", "4096"}, {std::string(block) + "size", "16"}});
+    params["aicutparambmpobj"] = "4096";
+    EXPECT_EQ(start(params), "0");
+    frame(params, 1);
+    EXPECT_EQ(request(params), "0");
+    for (const auto& sent : app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE))
+        if (sent.code == TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE) EXPECT_NEAR(brightness(sent), 128, 2);
+}
+
 TEST_F(Application, SurvivesWhateverItSends) {
     TransactMap in, out;
     for (const int code : {-1, 0, 1, 11, 27, 4097, 4103}) EXPECT_EQ(onTransact(code, in, out), -1) << code;
