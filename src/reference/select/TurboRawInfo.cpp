@@ -104,9 +104,11 @@ void Selection::prepareCapture(int slot) {
     constexpr int kFromCamera = 1;
     settings.gDynamicObEnable = firstOf("SENSOR_BLACK_LEVEL_ISDYNAMIC", sensor, kFromCamera) == kFromCamera;
     settings.dynamicEvObEnable = firstOf("SENSOR_EV_BLACK_LEVEL_SUPPORT", sensor, 0) != 0;
-    VYN_LOGD(LOGIC, "sensor %s : SENSOR_BLACK_LEVEL %s, SENSOR_EV_BLACK_LEVEL %s", sensor.c_str(),
-             settings.gDynamicObEnable ? "is DynamicObEnable From The HAL !!!" : "from json",
-             settings.dynamicEvObEnable ? "is dynamicEvObEnable From The sensor's json file !!!" : "off");
+    if (settings.gDynamicObEnable)
+        VYN_LOGD(LOGIC, "sensor %s : SENSOR_BLACK_LEVEL is DynamicObEnable From The HAL !!!", sensor.c_str());
+    if (settings.dynamicEvObEnable)
+        VYN_LOGD(LOGIC, "sensor %s : SENSOR_EV_BLACK_LEVEL is dynamicEvObEnable From The sensor's json file !!!",
+                 sensor.c_str());
     std::fill_n(rawInfo.whiteLevel, 4, 4095);
     rawInfo.rawFormat = rawFormatOf(slot);
 
