@@ -160,7 +160,7 @@ VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::getJobFromExecutingJobsLocked(i
     if (JobPtr job = find([jobId](const JobPtr& job) { return job->getJobInfo().jobId == jobId; })) return job;
     VYN_LOGW(LOGIC, "job not found in mExecuteJobs by jobId=%ld, try to find by sequence=%ld", jobId, sequence);
     JobPtr job = find([sequence](const JobPtr& job) { return job->mSequence == sequence; });
-    if (!job) VYN_LOGE(LOGIC, "job not found in mExecuteJobs by jobId=%ld, sequence=%ld", jobId, sequence);
+    if (!job) VYN_LOGE(LOGIC, "job [%ld, %ld] not found in mExecuteJobs", jobId, sequence);
     return job;
 }
 

@@ -84,8 +84,7 @@ public:
         VYN_LOGI(ALGO_INTERFACE, "groupPhotoData %p size %d", block, static_cast<int>(size));
         auto* to = static_cast<uint8_t*>(mempcpy(block, &count, sizeof(count)));
         for (const VYNData& jpeg : mJpegs) {
-            VYN_LOGI(ALGO_INTERFACE, "packing buffer %p codecSize %d, offset %d", jpeg.pData, jpeg.iSize,
-                     static_cast<int>(to - block));
+            VYN_LOGI(ALGO_INTERFACE, "packing buffer %p size %d", jpeg.pData, jpeg.iSize);
             to = static_cast<uint8_t*>(mempcpy(to, &jpeg.iSize, sizeof(jpeg.iSize)));
             to = static_cast<uint8_t*>(mempcpy(to, jpeg.pData, jpeg.iSize));
         }

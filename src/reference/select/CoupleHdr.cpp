@@ -33,7 +33,10 @@ CoupleHdrScene::CoupleHdrScene(const PictralData& data, int base) {
     const int lux = saturate<int>(VYNMetadata::getValue(metadata, tags, "com.kelmar.rawhdr.isp.luxindex", otherLux));
 
     std::string sensor = getSensorName(metadata, data.pVendorTAG);
-    if (sensor.empty()) sensor = "imx809";
+    if (sensor.empty()) {
+        VYN_LOGI(LOGIC, "get MetaData SensorName is null");
+        sensor = "imx809";
+    }
     const float faceLimit = VYNJsonParser::getJsonValue("COUPLE_HDR_FACE_LUMA_RATIO_THRESHOLD", 0.35f, sensor);
     const int luxLimit = VYNJsonParser::getJsonValue("COUPLE_HDR_LUX_INDEX_THRESHOLD", 280, sensor);
     isFaceDark = faceRatio > 0 && faceRatio <= faceLimit && lux > 0 && lux <= luxLimit;
