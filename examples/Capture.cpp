@@ -95,6 +95,13 @@ bool takeCase(const Burst& burst, const Options& options, const KV& vendorTags) 
     });
 }
 
+// Bursts that are stored, or taken by transactions, do without the developers' other options.
+bool fitTogether(const Options& options) {
+    if (!options.isLater && !options.byTransactions) return true;
+    return options.isLater != options.byTransactions && !options.hasHardware && !options.showsTimes &&
+           options.record.empty() && options.replay.empty();
+}
+
 }  // namespace
 
 bool takeBurst(const Burst& burst, KV params, const KV& vendorTags) {
@@ -110,7 +117,8 @@ int capture(const std::vector<std::string>& arguments) {
     }
     std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
     if (options && options->isRaw && options->output == "pictral-capture.jpg") options->output = "pictral-capture.dng";
-    if (!options) {
+    if (!options || !fitTogether(*options)) {
+        if (options) fputs("These options can't be used together\n", stderr);
         fputs(kUsage, stderr);
         return 2;
     }

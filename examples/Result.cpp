@@ -48,8 +48,10 @@ Result readResult(int type, const callback_data_t& from) {
 
 // Called on a thread of the library.
 void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
-    if ((type != CALLBACK_MSG_CAPTURE_RESULT && type != CALLBACK_MSG_RELEASE_IMAGES) || results.empty()) return;
-    g_result.set_value(readResult(type, results.front()));
+    if (results.empty()) return;
+    const bool isFailure = type == CALLBACK_MSG_RELEASE_IMAGES &&
+                           find(results.front().params, "capture_ended_without_picture") == "true";
+    if (type == CALLBACK_MSG_CAPTURE_RESULT || isFailure) g_result.set_value(readResult(type, results.front()));
 }
 
 void showProgress(const std::function<bool()>& wait) {

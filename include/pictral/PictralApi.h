@@ -10,10 +10,10 @@
 //
 // Parameters are pairs of texts; numbers are decimal, switches "true", "1", "false" or "0". Those that a capture needs:
 //
-//   "identity"              a number from 1 that names the capture in every call and in its result; all its calls have
-//   it "capture_mode"          "common", "night", "portrait" and others: include/pictral/names/CaptureModes.def
+//   "identity"              a number from 1 that names the capture, in each of its calls and in its result
+//   "capture_mode"          "common", "night", "portrait" and others: include/pictral/names/CaptureModes.def
 //   "camera_id", "logic_camera_id"
-//   "capture_algo_list"     the algorithms by name, with commas: include/pictral/names/AlgoTypes.def
+//   "capture_algo_list"     "vyn_algo_mfll,vyn_algo_lpnr": include/pictral/names/AlgoTypes.def; unknown ones: no effect
 //   "capture_request_num"   the number of frames
 //   "picture_date_time"     milliseconds since 1970, for EXIF; "picture_offset_time" "+01:00"
 //   "package_name"          of the application
@@ -114,8 +114,9 @@ PICTRAL_API int camVynStop(void* handle, int type, const KV& params);  // gives 
 PICTRAL_API int camVynBeforeCapture(const KV& params);
 // Opens a capture. With "capture_job_type" "1" and version 6 it is stored and processed later.
 PICTRAL_API int camVynStartCapture(const KV& params);
-// One frame a call. With 0 the library owns the frame's references on its buffers and both metadata blocks (allocated
-// with VYNMemTrace or by VYNMetadata::copyMetadata); with -1 the client keeps them.
+// One frame a call. It needs an imageBuffer and a frameId of its own; its metadata tell exposure and orientation, and
+// may be null. With 0 the library owns the frame's references on its buffers and both metadata blocks (allocated with
+// VYNMemTrace or by VYNMetadata::copyMetadata); with -1 the client keeps them.
 PICTRAL_API int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params,
                                    const object_info_t& objects, KV& answer);
 // The request: the picture comes as one message 0, or its failure as message 7. frames are those that were added; a

@@ -37,19 +37,19 @@ enum AlgoFuncType : uint32_t {
 };
 enum CameraType : int32_t { CAMERA_TYPE_MASTER, CAMERA_TYPE_SLAVE, CAMERA_TYPE_BOTH };
 
-// What the data callback is called for. Captures end with one message 0 or 7, preview frames with one message 1 or 2.
-// Notices name their texts in a parameter of the result: "cb_result_ptr" is the address of a std::vector<std::string>
-// of keys and values in turn. Questions also name an OutputParamsFunc, "output_params_cb_ptr", which takes the answer
-// during the call.
+// What the data callback is called for. A capture ends with one message 0, or 7 with "capture_ended_without_picture"
+// when it failed; a preview frame with one message 1 or 2. Notices name their texts in a parameter of the result:
+// "cb_result_ptr" is the address of a std::vector<std::string> of keys and values in turn. Questions also name an
+// OutputParamsFunc, "output_params_cb_ptr", which takes the answer during the call.
 enum CallBackMsgType : int32_t {
-    CALLBACK_MSG_CAPTURE_RESULT = 0,  // a picture: image.imageBuffer and codecSize, its identity in timeStamp
+    CALLBACK_MSG_CAPTURE_RESULT = 0,  // a picture: image.imageBuffer, codecSize (0: not encoded), identity in timeStamp
     CALLBACK_MSG_PREVIEW_RESULT = 1,  // a preview frame, or a capture's quick picture
     CALLBACK_MSG_DROP_FRAME = 2,      // a preview frame that was not processed
     CALLBACK_MSG_METADATA_REF = 3,    // a frame's metadata are used a second time
     CALLBACK_MSG_THREAD_END = 4,      // the calling thread detaches from the application's virtual machine
     CALLBACK_MSG_ALGO_INIT_DONE = 5,
     CALLBACK_MSG_CLOSE_IMAGES = 6,    // some of a capture's images are no longer needed
-    CALLBACK_MSG_RELEASE_IMAGES = 7,  // none is. With "capture_ended_without_picture" there is no picture
+    CALLBACK_MSG_RELEASE_IMAGES = 7,  // pInputImages are free: after a failure or a cancel, or some of them earlier
     CALLBACK_MSG_DEBUG_GC = 9,
     CALLBACK_MSG_SET_UX_THREAD = 10,    // "uxThreadId" has "uxValue": the user waits for it, or no longer
     CALLBACK_MSG_REPORT_TRACKING = 11,  // notice for statistics

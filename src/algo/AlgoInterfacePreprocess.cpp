@@ -155,6 +155,7 @@ int64_t AlgoInterface::PreprocessPass::execute() {
     algos.debug3ASyncProcess(&data, timestamp);
     tellManager();
     if (processor) processor->process(&data, buffers, logicMetadata, physicMetadata, &crop);
+    params.remove("raw_remosaic_done");  // only the quick result's image was binned
     if (algoTellsEnd)
         PendingEnds::get().release(&data);
     else if (callback)

@@ -468,7 +468,8 @@ void VYNCaptureModeManager::cancelProcess(void* command) {
 }
 
 void VYNCaptureModeManager::closeAppImages(PictralData& data) {
-    VYNSimulation::endRecordingOf(data.identity);
+    const bool isStored = data.param("capture_job_type", 0) == 1;  // and may be taken up again
+    if (!isStored) VYNSimulation::endRecordingOf(data.identity);
     android::closeAppImages(mDataCallback, data);
 }
 

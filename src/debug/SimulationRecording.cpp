@@ -51,12 +51,8 @@ void SimulationRecording::simulationStartCapture(KV& params) {
     beginCapture();
     unlink(decisionPath(mCapture).c_str());
     mSwitches.reset(params);
+    saveVendorTags(mCaseDir, liveVendorTags());
     saveList(paramsPath("startCapture", mCapture), params);
-}
-
-void SimulationRecording::dumpVendorTags(const VYNVendorTagMap& vendorTags) {
-    const std::lock_guard lock(mMutex);
-    saveVendorTags(mCaseDir, vendorTags);
 }
 
 void SimulationRecording::simulationAddFrameBuff(std::vector<image_info_t>& frames, KV& params) {

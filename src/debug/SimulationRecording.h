@@ -18,7 +18,6 @@ public:
     void simulationPreviewDecision(decisionResult_info_t& result, const void* metadata, const KV& params) override;
 
 private:
-    void dumpVendorTags(const VYNVendorTagMap& vendorTags) override;
     void beginCapture();
     void dumpFrame(const image_info_t& frame, const KV& params);
     void saveList(const std::string& path, const KV& list);

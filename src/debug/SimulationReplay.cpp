@@ -28,11 +28,13 @@ KV withOwnOf(const KV& live, KV recorded) {
     return recorded;
 }
 
-// These, sizes, and what differs from one capture to the next.
-bool staysLive(const std::string& key) {
-    return belongsToProcess(key) || key.find("size") != std::string::npos ||
-           std::any_of(std::begin(gPerCaptureKeys), std::end(gPerCaptureKeys),
+bool belongsToCapture(const std::string& key) {
+    return std::any_of(std::begin(gPerCaptureKeys), std::end(gPerCaptureKeys),
                        [&](const char* each) { return key == each; });
+}
+
+bool staysLive(const std::string& key) {
+    return belongsToProcess(key) || belongsToCapture(key) || key.find("size") != std::string::npos;
 }
 
 enum ValueKind { WHOLE_NUMBER, DECIMAL, TRUTH, TEXT };
@@ -77,7 +79,12 @@ void SimulationReplay::prepare(int times) {
 void SimulationReplay::load(int times) {
     mTimes = std::max(mTimes, times);
     if (mCapture >= mCaptures.size()) return;
-    for (const std::string& name : mCaptures[mCapture]) loadFile(name, mIsCopied ? 1 : times);
+    const CaseNames& names = mCaptures[mCapture];
+    for (size_t i = 0; i < names.size(); ++i) {
+        VYN_LOGI(LOGIC, "[SMULT_DEBUG] loadFilesName [%d/%d] filePath:%s", static_cast<int>(i),
+                 static_cast<int>(names.size()), (mCaseDir + names[i]).c_str());
+        loadFile(names[i], mIsCopied ? 1 : times);
+    }
 }
 
 void SimulationReplay::loadFile(const std::string& name, int times) {
@@ -137,7 +144,8 @@ void SimulationReplay::beginCapture() {
     }
 }
 
-// The recorded list, and behind it every live pair that differs: of two values for a key the last one counts.
+// The recorded list, and behind it every live pair that differs: of two values for a key the last one counts. Some
+// readers take the first one, though, and must not mistake this capture for the recorded one.
 void SimulationReplay::simulationStartCapture(KV& params) {
     const std::lock_guard lock(mMutex);
     beginCapture();
@@ -147,6 +155,8 @@ void SimulationReplay::simulationStartCapture(KV& params) {
     const size_t liveCount = params.size();
     if (!loadList(paramsPath("startCapture", capture()), params)) return;
     if (!isAlike(live, params, liveCount)) VYN_LOGE(LOGIC, "[SMULT_DEBUG], dumpInvalid:%d]", 2);
+    for (auto& [key, value] : params)
+        if (belongsToCapture(key) && live.count(key) > 0) value = live[key];
     const size_t recorded = params.size();
     for (const auto& [key, value] : live)
         if (std::none_of(params.begin(), params.begin() + recorded, [&, &key = key, &value = value](const auto& pair) {
@@ -197,6 +207,9 @@ bool SimulationReplay::replayImage(image_info_t& frame, Frame& recorded) {
         return false;
     }
     if (!mIsCopied) {
+        int dataspace = 0;  // the files don't tell it, and the encoder needs it
+        if (camVynBufferGetDataspace(frame.imageBuffer, &dataspace) == 0)
+            camVynBufferSetDataspace(recorded.images.back().get(), dataspace);
         frame.imageBuffer = recorded.images.back().release();
         recorded.images.pop_back();
         return true;
@@ -215,6 +228,8 @@ void SimulationReplay::simulationFramesSent(const std::vector<image_info_t>& liv
                                             const std::vector<image_info_t>& sent, bool areTaken) {
     const std::lock_guard lock(mMutex);
     for (size_t i = 0; i < std::min(live.size(), sent.size()); ++i) {
+        if (!areTaken)
+            std::erase_if(mSent, [&](const image_info_t& each) { return each.imageBuffer == sent[i].imageBuffer; });
         const auto replaced = mReplaced.find(sent[i].imageBuffer);
         if (replaced == mReplaced.end()) continue;
         const std::string name = std::move(replaced->second);
@@ -229,7 +244,6 @@ void SimulationReplay::simulationFramesSent(const std::vector<image_info_t>& liv
         release(refused, live[i]);
         --mFrameCounts[name.substr(0, name.rfind('_'))];
         mPreviewResults.erase(refused.frameId);
-        std::erase_if(mSent, [&](const image_info_t& each) { return each.imageBuffer == sent[i].imageBuffer; });
     }
 }
 
@@ -250,15 +264,14 @@ void SimulationReplay::simulationProcessImages(std::vector<image_info_t>& frames
     std::map<std::string, std::string> live;
     for (const auto& [key, value] : params)
         if (staysLive(key)) live[key] = value;
-    if (loadList(paramsPath("processImages", capture()), params)) {
-        std::erase_if(params, [&](const auto& pair) { return staysLive(pair.key) && live.count(pair.key) == 0; });
-        for (auto& [key, value] : params)
-            if (staysLive(key)) value = live[key];
-    }
+    loadList(paramsPath("processImages", capture()), params);
     if (comesWithRequest())
-        for (image_info_t& frame : frames) replayFrame(frame, params);
+        for (image_info_t& frame : frames) replayFrame(frame, params);  // which may replace the parameters once more
     else if (!mSent.empty())
         frames = std::exchange(mSent, {});
+    std::erase_if(params, [&](const auto& pair) { return staysLive(pair.key) && live.count(pair.key) == 0; });
+    for (auto& [key, value] : params)
+        if (staysLive(key)) value = live[key];
     if (mIsMultiple) ++mCapture;
 }
 

@@ -37,25 +37,26 @@ std::string composedCaseId(const KV& params) {
     splitString(value("capture_algo_list"), algos, ",");
     std::string evs = value("input_ev_list:");
     std::erase(evs, ' ');
-    const std::string id = std::string(VYNParamsHolder::get<int>(params, "camera_id") != 0 ? "front" : "rear") + "." +
-                           value("capture_mode") + ".zoom_ratio" + value("zoom_ratio") + "x.pipeline" +
-                           value("capture_master_pipeline") + ".fwk_drc_iso" + value("current_fwk_drc_iso") + ".drc" +
-                           value("current_drc_gain") + ".feature" + value("capture_feature_type") + ".bracket" +
-                           value("decision_bracket_mode") + "." + (algos.empty() ? "vyn_algo_unknow" : algos[0]) +
-                           ".framecnt" + value("capture_request_num") + ".ev" + evs;
+    const std::string id =
+        fileNamePart(std::string(VYNParamsHolder::get<int>(params, "camera_id") != 0 ? "front" : "rear") + "." +
+                     value("capture_mode") + ".zoom_ratio" + value("zoom_ratio") + "x.pipeline" +
+                     value("capture_master_pipeline") + ".fwk_drc_iso" + value("current_fwk_drc_iso") + ".drc" +
+                     value("current_drc_gain") + ".feature" + value("capture_feature_type") + ".bracket" +
+                     value("decision_bracket_mode") + "." + (algos.empty() ? "vyn_algo_unknow" : algos[0]) +
+                     ".framecnt" + value("capture_request_num") + ".ev" + evs);
     const auto exists = [](const std::string& name) { return access((kSimulationRoot + name).c_str(), F_OK) == 0; };
     std::string free = id;
     for (int i = 0; exists(free); ++i) free = id + "." + std::to_string(i);
     return free;
 }
 
-// It becomes a folder below that of all cases.
-bool isInside(const std::string& caseId) { return ("/" + caseId + "/").find("/../") == std::string::npos; }
-
 }  // namespace
 
+bool VYNSimulation::isInside(const std::string& caseId) {
+    return ("/" + caseId + "/").find("/../") == std::string::npos;
+}
+
 SimulationSettings VYNSimulation::simulationAcquireInitParams(const KV& params) {
-    constexpr int32_t kMostTimes = 10;
     SimulationSettings settings;
     if (vynGetDebugPropInt("persist.sys.state.simulation.flag") == 1) return settings;
     settings.state = stateOf(params);

@@ -81,10 +81,13 @@ void VYNDump::dumpAlgoError() {
     if (!mDumpEnable) return;
     const std::string folder = fileNamePart(algoName), time = dumpTime();
     const std::string tag = folder + "_" + fileNamePart(funcName) + "_" + std::to_string(errorCode);
-    for (const VYNAlgoErrorImage& image : images)
-        dumpBytes(image.buffer, std::max(image.size, 0), "%s/IMG%s_%ux%u_idx_%d_%s_%s.%s", folder.c_str(), time.c_str(),
-                  image.width, image.height, image.frameIndex, tag.c_str(), fileNamePart(image.name).c_str(),
-                  fileExtension(image.format));
+    for (const VYNAlgoErrorImage& image : images) {
+        const std::string path =
+            dumpBytes(image.buffer, std::max(image.size, 0), "%s/IMG%s_%ux%u_idx_%d_%s_%s.%s", folder.c_str(),
+                      time.c_str(), image.width, image.height, image.frameIndex, tag.c_str(),
+                      fileNamePart(image.name).c_str(), fileExtension(image.format));
+        VYN_LOGI(ALGO_DUMP, "success write dump to: %s %u", path.c_str(), image.size);
+    }
     const std::string text = detailText + "\n\n" + getError2String(errorTable, errorCode);
     dumpParam(("_" + tag + ".txt").c_str(), text.c_str(), folder);
 }

@@ -23,8 +23,8 @@ constexpr uint32_t kWholeImage = 41;  // an algorithm whose result for two camer
 struct DumpedAlgo {
     explicit DumpedAlgo(uint32_t type) {
         constexpr uint32_t kAlgos = 1000, kSteps = 2000;
-        slot = type <= kAlgos ? 1 : type <= kSteps ? 2 : 3;
-        number = type <= kAlgos ? type : type <= kSteps ? type - kAlgos : type - kSteps;
+        slot = type < kAlgos ? 1 : type < kSteps ? 2 : 3;
+        number = type < kAlgos ? type : type < kSteps ? type - kAlgos : type - kSteps;
         name = slot == 1 ? algoTypeToString(static_cast<AlgoType>(type))
                          : subAlgoType2String(static_cast<SubAlgoType>(type));
         constexpr std::string_view kPrefix = "algo_";

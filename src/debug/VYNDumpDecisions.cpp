@@ -193,7 +193,10 @@ int dumpInitParamToJson(const std::string& latest, const std::string& history, c
 
 int replaceInitParamFromJson(const std::string& path, PictralData& data, VYNCapMode& mode) {
     const JsonRef object(vynJsonFromFile(path.c_str()));
-    if (!object) return -1;
+    if (!object) {
+        VYN_LOGE(ALGO_DUMP, "%s", vynJsonLastError());
+        return -1;
+    }
     getNoStringValueFromJson(object.get(), "cameraId", data.cameraId);
     mode = data.capMode = getVYNCapMode(getStringFromJson(object.get(), "capmode"), data.cameraId);
     KV params;
@@ -268,7 +271,10 @@ int VYNDump::replaceInputInfo(const void*& metadata, KV& params) {
     metadata = block.release();
     VYN_LOGI(ALGO_DUMP, "after read metadata addr:0x%p", metadata);
     const JsonRef object(vynJsonFromFile(json.c_str()));
-    if (object) getMapVectorFromJson(object.get(), "processParams", params);
+    if (object)
+        getMapVectorFromJson(object.get(), "processParams", params);
+    else
+        VYN_LOGE(ALGO_DUMP, "%s", vynJsonLastError());
     return 0;
 }
 

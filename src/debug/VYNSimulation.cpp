@@ -10,6 +10,7 @@
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 namespace android {
@@ -22,6 +23,8 @@ struct Registry {
     std::mutex mutex;
     std::deque<Instance> references;  // newest first; one for each call that began the instance
     VYNVendorTagMap vendorTags;       // of the running camera; the first number of a name stays
+    VYNSimulation::PreviewResultFunc previewResult = nullptr;
+    std::string decidedCase;  // that the last preview decision named
 };
 Registry& registry() {
     static Registry all;
@@ -52,6 +55,7 @@ int VYNSimulation::simulationInit(const KV& params, PreviewResultFunc previewRes
     const SimulationSettings settings = simulationAcquireInitParams(params);
     {
         const std::lock_guard lock(registry().mutex);
+        registry().previewResult = previewResult;
         for (const auto& [name, id] : vendorTags) registry().vendorTags.emplace(name, strtoul(id.c_str(), nullptr, 10));
     }
     if (settings.state != state) {
@@ -99,6 +103,9 @@ void VYNSimulation::begin(const SimulationSettings& settings, PreviewResultFunc 
     if (Instance other = find()) abandoned.push_back(std::exchange(instance, std::move(other)));  // begun meanwhile
     instance->mIsOpen = settings.state == SIMULATION_RECORD;
     all.references.push_front(instance);
+    VYN_LOGI(LOGIC, "[SMULT_DEBUG] %sManagerSize:%d, ObjPtr:%p, refs:%d",
+             settings.state == SIMULATION_RECORD ? "Dump" : "Load", countBegunFor(settings.state),
+             static_cast<void*>(instance.get()), referencesTo(instance));
     VYN_LOGI(LOGIC,
              "[SMULT_DEBUG] getSmultInstance configuremode:%d, objectRealMode:%d ,smultObjQueueSize:%d,objPtr:%p, "
              "path:%s",
@@ -106,25 +113,76 @@ void VYNSimulation::begin(const SimulationSettings& settings, PreviewResultFunc 
              static_cast<void*>(instance.get()), instance->mCaseDir.c_str());
 }
 
+// ---- their ends
+
+// These need the registry's mutex. What the last one gives must end behind it.
+int VYNSimulation::countBegunFor(int state) {
+    std::set<Instance> found;
+    for (const Instance& each : registry().references)
+        if (each->mBegunFor == state) found.insert(each);
+    return static_cast<int>(found.size());
+}
+
+int VYNSimulation::referencesTo(const Instance& instance) {
+    const auto& references = registry().references;
+    return static_cast<int>(std::count(references.begin(), references.end(), instance));
+}
+
+Instance VYNSimulation::dropOldest(const std::function<bool(const Instance&)>& isMeant) {
+    auto& references = registry().references;
+    const auto oldest = std::find_if(references.rbegin(), references.rend(), isMeant);
+    if (oldest == references.rend()) return nullptr;
+    Instance dropped = std::move(*oldest);
+    references.erase(std::next(oldest).base());
+    VYN_LOGI(LOGIC, "[SMULT_DEBUG] destroy psmultObj:%p, NowsmultManagerMapQueueSzie:%d",
+             static_cast<void*>(dropped.get()), static_cast<int>(references.size()));
+    VYN_LOGI(LOGIC, "[SMULT_DEBUG] ~simulation,smultState:%d, loadManagerSize:%d, dumpManagerSize:%d,refs:%d",
+             dropped->state(), countBegunFor(SIMULATION_REPLAY), countBegunFor(SIMULATION_RECORD),
+             referencesTo(dropped));
+    return dropped;
+}
+
 // The client leaves the camera, which also ends a case of several captures.
 void VYNSimulation::simulationDestroyInstance(int state) {
     Registry& all = registry();
     std::vector<Instance> ended;
     const std::lock_guard lock(all.mutex);
-    const auto oldest = std::find_if(all.references.rbegin(), all.references.rend(),
-                                     [=](const Instance& each) { return state == -1 || each->mBegunFor == state; });
-    if (oldest != all.references.rend()) {
-        ended.push_back(std::move(*oldest));
-        all.references.erase(std::next(oldest).base());
-    } else {
-        VYN_LOGI(LOGIC, "[SMULT_DEBUG] psmultObj: %p, deinitState: %d", nullptr, state);
-    }
+    ended.push_back(dropOldest([=](const Instance& each) { return state == -1 || each->mBegunFor == state; }));
+    if (!ended.back()) VYN_LOGI(LOGIC, "[SMULT_DEBUG] psmultObj: %p, deinitState: %d", nullptr, state);
     std::erase_if(all.references, [&](const Instance& each) {
         const bool isIdle = each->mIsMultiple && each->mBegunFor == SIMULATION_RECORD && !each->mIsOpen &&
                             each->mWithoutPicture.empty();
         if (isIdle) ended.push_back(each);
         return isIdle;
     });
+}
+
+bool VYNSimulationCaseIdChange(const decisionInput_info_t& input, int32_t state, bool endsAll) {
+    SimulationSettings settings;
+    settings.state = state;
+    if (const VYNParamsHolder* const params = input.mParamsHolder) {
+        settings.caseId = params->get("simulationCaseId");
+        settings.times = std::clamp(params->get("simulationTimes", 1), 1, VYNSimulation::kMostTimes);
+    }
+    if (!VYNSimulation::isInside(settings.caseId)) settings.caseId.clear();
+    Registry& all = registry();
+    std::vector<int> ending;
+    VYNSimulation::PreviewResultFunc previewResult;
+    {
+        const std::lock_guard lock(all.mutex);
+        if (std::exchange(all.decidedCase, settings.caseId) == settings.caseId) return false;
+        if (endsAll)
+            ending.assign(all.references.size(), -1);
+        else if (!all.references.empty())
+            ending = {all.references.front()->mBegunFor};
+        previewResult = all.previewResult;
+    }
+    for (const int each : ending) VYNSimulation::simulationDestroyInstance(each);
+    if (!settings.caseId.empty() && (state == SIMULATION_RECORD || state == SIMULATION_REPLAY))
+        VYNSimulation::begin(settings, previewResult);
+    VYN_LOGI(LOGIC, "simulationKey :%s, simulationStateFlag:%d, smultTimes:%d", settings.caseId.c_str(), state,
+             settings.times);
+    return true;
 }
 
 // ---- the picture of a recorded capture
@@ -136,16 +194,14 @@ std::string VYNSimulation::recordingOf(int64_t identity) {
 }
 
 void VYNSimulation::endRecordingOf(int64_t identity) {
-    Registry& all = registry();
     Instance ended;
-    const std::lock_guard lock(all.mutex);
+    const std::lock_guard lock(registry().mutex);
     ended = waitingFor(identity);
     if (!ended) return;
     std::erase(ended->mWithoutPicture, identity);
     // A case of several captures counts them until the client leaves the camera.
-    const auto references = std::count(all.references.begin(), all.references.end(), ended);
-    if (references == 1 && ended->mIsMultiple) return;
-    all.references.erase(std::next(std::find(all.references.rbegin(), all.references.rend(), ended)).base());
+    if (referencesTo(ended) == 1 && ended->mIsMultiple) return;
+    dropOldest([&](const Instance& each) { return each == ended; });
 }
 
 // Needs the registry's mutex.
@@ -171,10 +227,6 @@ void VYNSimulation::simulationPreviewDataResult(int64_t frameId, ProcessDataResu
     const Instance instance = current();
     if (instance && instance->state() == SIMULATION_REPLAY && !instance->previewResult(frameId, result))
         VYN_LOGE(LOGIC, "[SMULT_ERROR] ,no find previewResultData frameNumber:%lld", static_cast<long long>(frameId));
-}
-
-void VYNSimulation::simulationDumpVendorTAG(const VYNVendorTagMap& vendorTags) {
-    if (const Instance instance = current()) instance->dumpVendorTags(vendorTags);
 }
 
 std::string VYNSimulation::frameName(const image_info_t& frame, int capture) {

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <pictral/VYNRecords.h>
+#include <pictral/VYNSimulationCase.h>
 
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -53,9 +55,8 @@ public:
     virtual void simulationAfterProcess() {}
     virtual void simulationPreviewDecision(decisionResult_info_t& result, const void* metadata, const KV& params) = 0;
 
-    // Hooks of the capture manager.
+    // For the capture manager.
     static void simulationPreviewDataResult(int64_t frameId, ProcessDataResult& result);  // unchanged: none recorded
-    static void simulationDumpVendorTAG(const VYNVendorTagMap& vendorTags);
 
     int32_t state() const { return mState; }
     const std::string& caseId() const { return mCaseId; }
@@ -67,7 +68,6 @@ protected:
 
     virtual void prepare(int) {}  // for as many captures
     virtual bool previewResult(int64_t, ProcessDataResult&) { return false; }
-    virtual void dumpVendorTags(const VYNVendorTagMap&) {}
 
     // The name of a frame's files behind the word for their kind: frames with the same buffers are numbered.
     std::string frameName(const image_info_t& frame, int capture);
@@ -85,9 +85,17 @@ protected:
     std::map<std::string, int> mFrameCounts;  // by name, of this capture
 
 private:
+    friend bool android::VYNSimulationCaseIdChange(const decisionInput_info_t&, int32_t, bool);
     static std::shared_ptr<VYNSimulation> make(const SimulationSettings& settings, PreviewResultFunc previewResult);
     static void begin(const SimulationSettings& settings, PreviewResultFunc previewResult);
     static std::shared_ptr<VYNSimulation> waitingFor(int64_t identity);
+    static std::shared_ptr<VYNSimulation> dropOldest(
+        const std::function<bool(const std::shared_ptr<VYNSimulation>&)>& isMeant);
+    static int countBegunFor(int state);
+    static int referencesTo(const std::shared_ptr<VYNSimulation>& instance);
+    static bool isInside(const std::string& caseId);  // it becomes a folder below that of all cases
+
+    static constexpr int32_t kMostTimes = 10;
 
     const int32_t mBegunFor;  // its first state: a replay without images is switched off
 

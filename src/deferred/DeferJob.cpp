@@ -4,6 +4,7 @@
 
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
+#include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
 #include "model/CameraMap.h"
 #include "model/Names.h"
@@ -231,6 +232,7 @@ ProcessDataResult* DeferJob::copyPreviewResult(int64_t frameId, const char* call
     ProcessDataResult* result = mCaptureManager
                                     ? VYN_NEW(ProcessDataResult, mCaptureManager->copyPreviewResult(frameId))
                                     : VYN_NEW(ProcessDataResult);
+    if (mSimulationMode != SIMULATION_NONE) VYNSimulation::simulationPreviewDataResult(frameId, *result);
     const ASDResultData& asd = result->asd.asdResult;
     VYN_LOGI(LOGIC,
              "%s mStorageJob previewResutData, previewResultData: %p, curHDRScene: %d, currASDIcon: %d, hdrScope: %d",

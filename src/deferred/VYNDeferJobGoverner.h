@@ -100,7 +100,7 @@ private:
     void dropRecording(const KV& params, Afterwards& after);
     bool concernsAnotherCapture(const KV& params);
     void forgetLiveCapture();
-    void preInitialise(const KV& params, int simulation);
+    void preInitialise(const KV& params, int simulation, int64_t sequence);
     bool isKnownJob(int64_t jobId);
     void decideCacheLimit(const KV& params);
     void preAllocateRaw16Buffers(const CaptureData& capture);
@@ -110,6 +110,7 @@ private:
     // the store
     void readDeferJobFromDiskIfNeed();
     bool isOTAUpgraded();
+    void markStoreIfNeed();
     void reportErrorDeferJob(const JobInfo& job, DeferJobFailedReason reason, Afterwards& after);
     JobPtr createDeferJobInstance(const JobInfo& job);
     void getJobInfoFromDisk(KV& answer);
@@ -137,6 +138,7 @@ private:
     int updateReadyJobLocked(const JobInfo& request, int64_t triggerTimestamp, int32_t level, int64_t adjacentIdentity);
     void setReadyJobLocked(const JobPtr& job);
     bool allowNextJobLocked();
+    bool isInManagerLocked(int64_t jobId);
     JobPtr getReadyJobLocked();
     void setParallelJobInfoLocked(DeferJob& job);
     JobPtr getJobFromExecutingJobsLocked(int64_t jobId, int64_t sequence);
@@ -176,7 +178,8 @@ private:
     std::atomic<uint64_t> mMemSize{0};  // frame bytes of the capture being recorded
     std::atomic<uint32_t> mCaptureTimes{0};
 
-    std::mutex mDiskMutex;  // while the stored jobs are read, which happens once
+    std::mutex mDiskMutex;      // while the stored jobs are read, which happens once
+    bool mLacksMarker = false;  // under it
     std::atomic<bool> mDiskJobsLoaded{false};
 
     std::mutex mJobMutex;  // over the members below
@@ -184,6 +187,8 @@ private:
     Jobs mJobs;         // all that are recorded or stored, in their order
     Jobs mReadyJobs;    // the next ones, at most two
     Jobs mExecuteJobs;  // taken by the job thread, and not yet finished
+    // Identities of replays and preparations that the manager is still ending, by the sequence number of their job.
+    std::map<int64_t, int64_t> mEndingCaptures;
     std::map<DeferJobFailedReason, std::vector<int64_t>> mErrorJobs;
     DeferJobHistory mHistory;
     int64_t mJobSequence = 0;

@@ -4,6 +4,7 @@
 
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
+#include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
 #include "model/CameraMap.h"
 #include "model/PixelFormats.h"
@@ -99,13 +100,13 @@ int VYNDeferJobGoverner::startCapture(const KV& params, int simulation) {
         mpRefFrameImpl->startCapture(params);
         mAppStartCaptureArrived = true;
     }
-    preInitialise(params, simulation);
+    preInitialise(params, simulation, job->mSequence);
     VYN_LOGI(LOGIC, "deferJobGoverner startCapture X");
     return 0;
 }
 
 // One start and cancel in the manager, so that the algorithms are ready when the job is replayed.
-void VYNDeferJobGoverner::preInitialise(const KV& params, int simulation) {
+void VYNDeferJobGoverner::preInitialise(const KV& params, int simulation, int64_t sequence) {
     if (!mpCaptureManager || mEnv.isInited() ||
         !VYNJsonParser::getJsonValue<bool>("com.kelmar.vyn.preinit.support", false, ""))
         return;
@@ -118,10 +119,19 @@ void VYNDeferJobGoverner::preInitialise(const KV& params, int simulation) {
     const auto init = mEnv.clientInit();
     mEnv.initDeferJobEnv(init->info.params, init->info.vendorTags, init->info.staticMetadata);
     if (!mHold.acquire(HELD_BY_PRE_INIT)) return;
-    mpCaptureManager->startCapture(params, simulation);
-    VYN_LOGI(ALGO_LAO, "cancel FORCE_START defer job");
-    mpCaptureManager->cancelProcess(
-        {{"identity", "-1"}, {"capture_job_type", "1"}, {"job_level", "4"}, {"defer_job_pre_init", "1"}}, {});
+    if (mpCaptureManager->startCapture(params, simulation) == 0) {
+        {
+            const std::lock_guard lock(mJobMutex);
+            mEndingCaptures[sequence] = getValue(params, "identity", 0);
+        }
+        VYN_LOGI(ALGO_LAO, "cancel FORCE_START defer job");
+        mpCaptureManager->cancelProcess({{"identity", "-1"},
+                                         {"capture_job_type", "1"},
+                                         {"job_level", "4"},
+                                         {"defer_job_pre_init", "1"},
+                                         {"defer_job_sequence_id", std::to_string(sequence)}},
+                                        {});
+    }
     mHold.release(HELD_BY_PRE_INIT);
     mEnv.deinitDeferJobEnv();
 }
@@ -197,6 +207,7 @@ int VYNDeferJobGoverner::processImage(const KV& params, const std::vector<image_
     preAllocateRaw16Buffers(capture);
     const bool isFilled = job->fillJob(capture);
     watermark.reset();  // the job has its blocks
+    markStoreIfNeed();
     if (isFilled) decideCacheLimit(params);
     if (isFilled && saveRecorded(job, after)) {
         const std::lock_guard lock(mJobMutex);
@@ -207,6 +218,7 @@ int VYNDeferJobGoverner::processImage(const KV& params, const std::vector<image_
         VYN_FREE(capture.processItem.depthmapInfo.depthBuffer);
         after.items.push_back(framesOf(capture, mDataCallback));
         reportLost(job, after);
+        VYNSimulation::endRecordingOf(jobId);
     }
     mMemSize = 0;
     mpStorageJob.reset();

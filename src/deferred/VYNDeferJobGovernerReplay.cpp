@@ -55,8 +55,8 @@ void logPreviewResult(const char* call, int64_t frameId, const ProcessDataResult
 
 }  // namespace
 
-// Everything that a replay waits for comes before it takes the manager: a live capture never waits for the disk or for
-// the client's answer.
+// Everything that takes long comes before the replay takes the manager: a live capture never waits for the disk, for
+// the client's answer or for work on pixels.
 struct VYNDeferJobGoverner::Replay {
     Replay(VYNDeferJobGoverner& governer, const JobPtr& job);
     ~Replay();
@@ -92,6 +92,7 @@ private:
     KV initParams, startParams;
     std::vector<std::string> algos;
     ReplayItems items;
+    std::vector<std::string> sharpness;  // of the frames
 
     std::vector<std::string> announcement;
     std::map<std::string, std::vector<std::string>> answer;
@@ -134,6 +135,8 @@ void VYNDeferJobGoverner::Replay::run() {
             announce();
         }
         if (description.deferFd != 0) waitForAnswer();
+        for (const ReplayFrame& frame : items.frames)
+            sharpness.push_back(manager->scoreFrame(*frame.params, frame.image));
         play();
     } else if (error != IO_OK) {
         governer.handleLoadError(error, owner);
@@ -258,8 +261,10 @@ void VYNDeferJobGoverner::Replay::play() {
 }
 
 void VYNDeferJobGoverner::Replay::addFrames(std::vector<image_info_t>& images) {
-    for (ReplayFrame& frame : items.frames) {
+    for (size_t i = 0; i < items.frames.size(); ++i) {
+        ReplayFrame& frame = items.frames[i];
         KV params = *frame.params;
+        add(params, "frame_sharpness", sharpness[i]);
         addAddress(params, "preview_result_data_ptr", frame.previewResult);
         add(params, "defer_job_sequence_id", job.mSequence);
         logPreviewResult("addframe", frame.image.frameId, frame.previewResult);

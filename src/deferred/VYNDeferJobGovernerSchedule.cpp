@@ -112,6 +112,7 @@ void VYNDeferJobGoverner::setReadyJobLocked(const JobPtr& job) {
 
 bool VYNDeferJobGoverner::allowNextJobLocked() {
     if (mReadyJobs.empty()) return false;
+    if (isInManagerLocked(mReadyJobs.front()->getJobInfo().jobId)) return false;
     if (mReadyJobs.front()->mTriggerType == 0 && mRtJobCount >= 1) {
         VYN_LOGI(LOGIC, "mRtJobCount=%d not allow next job", mRtJobCount);
         return false;
@@ -124,6 +125,12 @@ bool VYNDeferJobGoverner::allowNextJobLocked() {
         std::all_of(mExecuteJobs.begin(), mExecuteJobs.end(), [](const JobPtr& job) { return job->mAllowNextJob; });
     VYN_LOGI(LOGIC, "allAllowNextJob=%d", allow);
     return allow;
+}
+
+// The manager knows captures by their identity: a second one must not begin while it still ends the first.
+bool VYNDeferJobGoverner::isInManagerLocked(int64_t jobId) {
+    return std::any_of(mEndingCaptures.begin(), mEndingCaptures.end(),
+                       [jobId](const auto& capture) { return capture.second == jobId; });
 }
 
 VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::getReadyJobLocked() {

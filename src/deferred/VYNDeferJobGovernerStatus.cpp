@@ -117,6 +117,7 @@ void VYNDeferJobGoverner::onPostProcess(PictralData* data) {
     }
     job->mSentToCaptureManager = false;
     job->setJobState(DEFER_JOB_PROCESSED);
+    mEndingCaptures[job->mSequence] = data->identity;
     job->mAllowNextJob = true;
     mJobCond.notify_one();
     if (job->mDeleted) {  // nobody will finish it
@@ -138,7 +139,10 @@ void VYNDeferJobGoverner::onProcessDone(PictralData* data) {
              deferred);
     const int event = data->param("job_zmu_handle", 0);
     if (hasJobLevel(*data) && event >= 1) VYNZmu::getInstance().releaseZMU(event);
-    if (!deferred) forgetLiveCapture();
+    if (!deferred) return forgetLiveCapture();
+    const std::lock_guard lock(mJobMutex);
+    mEndingCaptures.erase(sequenceOf(*data));
+    mJobCond.notify_one();
 }
 
 void VYNDeferJobGoverner::wakeUpForNextJob(PictralData* data) {
@@ -171,7 +175,7 @@ int VYNDeferJobGoverner::executeFinal(int64_t jobId, const std::string& saveFail
         VYN_TRACE_ASYNC_END("DeferJob", job->mSequence);
         if (keeps) {
             saveCacheJobLocked(job, after);
-            VYN_LOGE(LOGIC, "job %ld app save fail!", jobId);
+            if (!saveFailure.empty()) VYN_LOGE(LOGIC, "job %ld app save fail!", jobId);
             return DJ_OK;
         }
         VYN_LOGI(LOGIC, "job=%s had finish, remove it", VYNFileStorage::getJobName(job->getJobInfo()).c_str());

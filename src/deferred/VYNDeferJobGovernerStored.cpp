@@ -33,6 +33,41 @@ bool createMarker(const std::string& path) {
     return true;
 }
 
+std::string buildDate() {
+    const std::string date = vynGetProp("ro.build.date.utc");
+    return date.empty() ? "0" : date;
+}
+
+// The build that the store's marker names; "" without one.
+std::string formerBuild(const std::string& store) {
+    const std::vector<std::string> marker = VYNFileStorage::getStartFilename(store.c_str(), kMarkerPrefix);
+    return marker.empty() ? "" : marker.front().substr(strlen(kMarkerPrefix));
+}
+
+bool moveMarker(const std::string& store, const std::string& former, const std::string& build) {
+    const std::string prefix = store + "/" + kMarkerPrefix, current = prefix + build;
+    if (former.empty()) {
+        if (createMarker(current)) return true;
+        VYN_LOGE(LOGIC, "Cannot create a New file %s. error=%s", current.c_str(), strerror(errno));
+        return false;
+    }
+    if (rename((prefix + former).c_str(), current.c_str()) == 0) {
+        VYN_LOGI(LOGIC, "Rename file %s -> %s", (prefix + former).c_str(), current.c_str());
+        return true;
+    }
+    VYN_LOGE(LOGIC, "Cannot rename file %s -> %s. error=%s", (prefix + former).c_str(), current.c_str(),
+             strerror(errno));
+    return false;
+}
+
+// Then nothing can be said of files that could not be read.
+bool lacksDescriptors() {
+    const int fd = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    if (fd < 0) return true;
+    close(fd);
+    return false;
+}
+
 bool isCameraId(const std::string& text) {
     return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) { return c >= '0' && c <= '9'; });
 }
@@ -88,6 +123,8 @@ void VYNDeferJobGoverner::readDeferJobFromDiskIfNeed() {
             JobPtr made = job.valid ? createDeferJobInstance(job) : nullptr;
             if (made)
                 jobs.push_back(std::move(made));
+            else if (job.valid && lacksDescriptors())
+                VYN_LOGE(LOGIC, "job %ld waits for the next start: no file can be opened", job.jobId);
             else
                 reportErrorDeferJob(job, REASON_FILE_INVALID, after);
         }
@@ -103,27 +140,23 @@ void VYNDeferJobGoverner::readDeferJobFromDiskIfNeed() {
 
 // A marker in the store names the system's build. Jobs of another one are of no use to this one's algorithms.
 bool VYNDeferJobGoverner::isOTAUpgraded() {
-    std::string build = vynGetProp("ro.build.date.utc");
-    if (build.empty()) build = "0";
+    const std::string build = buildDate();
     if (access(mStoragePath.c_str(), R_OK | X_OK) != 0) {
         VYN_LOGE(LOGIC, "Cannot open  %s  error=%d", mStoragePath.c_str(), errno);
         return false;
     }
-    const std::string prefix = mStoragePath + "/" + kMarkerPrefix, current = prefix + build;
-    const std::vector<std::string> marker = VYNFileStorage::getStartFilename(mStoragePath.c_str(), kMarkerPrefix);
-    const std::string former = marker.empty() ? "" : marker.front().substr(strlen(kMarkerPrefix));
+    const std::string former = formerBuild(mStoragePath);
     VYN_LOGI(LOGIC, "ro.build.date.utc=%s preVersion=%s", build.c_str(), former.c_str());
     if (former == build) return false;
-    if (former.empty()) {
-        if (!createMarker(current))
-            VYN_LOGE(LOGIC, "Cannot create a New file %s. error=%s", current.c_str(), strerror(errno));
-    } else if (rename((prefix + former).c_str(), current.c_str()) == 0) {
-        VYN_LOGI(LOGIC, "Rename file %s -> %s", (prefix + former).c_str(), current.c_str());
-    } else {
-        VYN_LOGE(LOGIC, "Cannot rename file %s -> %s. error=%s", (prefix + former).c_str(), current.c_str(),
-                 strerror(errno));
-    }
+    mLacksMarker = !moveMarker(mStoragePath, former, build);
     return true;
+}
+
+// When the disk was full at first. Without its marker the next process would take the jobs of this one for those of
+// another build.
+void VYNDeferJobGoverner::markStoreIfNeed() {
+    const std::lock_guard disk(mDiskMutex);
+    if (mLacksMarker) mLacksMarker = !moveMarker(mStoragePath, formerBuild(mStoragePath), buildDate());
 }
 
 void VYNDeferJobGoverner::reportErrorDeferJob(const JobInfo& job, DeferJobFailedReason reason, Afterwards& after) {

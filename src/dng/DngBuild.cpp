@@ -237,6 +237,7 @@ bool DngBuild::addIdentity() {
     const VYNExifData& exif = mCreator.mExif;
     const std::string device = vynGetProp("ro.product.model") + "-" + vynGetProp("ro.product.manufacturer") + "-" +
                                vynGetProp("ro.product.brand");
+    if (!mCreator.mDescription.empty()) VYN_LOGI(ALGO_DNG, "mDescription::%s", mCreator.mDescription.c_str());
     return text(ifd, tag::ImageDescription, mCreator.mDescription) && text(ifd, tag::Make, exif.exif_manufacture) &&
            text(ifd, tag::Model, exif.exif_model) && text(ifd, tag::UniqueCameraModel, device) &&
            text(ifd, tag::Software, vynGetProp("ro.build.fingerprint")) && text(ifd, tag::Copyright, "") &&

@@ -1,3 +1,5 @@
+// The manager's life, and its worker vynRoutine, which takes the commands of all captures out of the queue.
+
 #include "manager/VYNCaptureManager.h"
 
 #include "base/AutoTimeCalculater.h"

@@ -77,6 +77,8 @@ public:
     // ---- start and frames
     int startCapture(const KV& params, int simulation) override;
     int addFrameBuff(const KV& params, const std::vector<image_info_t>& images) override;
+    // What takes long of a frame that is known before its capture may begin: the value for its "frame_sharpness".
+    std::string scoreFrame(const KV& params, const image_info_t& image);
     int getCaptureFrameNum(PictralData* data);
     bool needCallAddFrame(PictralData* data);
     int onStartCapture(PictralData* data);

@@ -93,7 +93,10 @@ int VYNCaptureManager::fillProcParamParallel(PictralData* frame, const std::vect
         buffer, generateBufName(desc.width, desc.height, desc.format, "Cap_" + getRoleStr(image.role)));
 
     VYNRefFrameSelector* const selector = getRefFrameSelector();
-    if (needGetSharpness(frame) && slot.imageBuffer && selector) slot.sharpness = selector->getSharpness(slot);
+    if (frame->pParamsHolder->contains("frame_sharpness"))
+        slot.sharpness = frame->param("frame_sharpness", 0.0f);
+    else if (needGetSharpness(frame) && slot.imageBuffer && selector)
+        slot.sharpness = selector->getSharpness(slot);
     if (capture && !isCompanion) addToCapture(*capture, *frame, desc, deferred, rearSelfMode);
     if (capture && isCompanion && !deferred && needBackupMetadata(frame, 0, 0)) {
         VYN_BUFFER_ACQUIRE(buffer);
@@ -140,7 +143,7 @@ void VYNCaptureManager::addToCapture(PictralData& capture, PictralData& frame, c
     backupMetadata(&capture, index, &frame, 0, deferred);
     ++capture.frameNum;
 
-    const bool isVisible = m_capVisualEnable != 0 && !deferred;
+    const bool isVisible = !deferred && m_capVisualEnable != 0;  // the member is that of the capture in the manager
     if (isVisible)
         VYNDrawAlgoText::appendTimeInfo("frame" + std::to_string(index), gettid(), m_captureTimer->getStartTime(),
                                         m_captureTimer->getEndTime(), capture.captureSequenceId);
@@ -191,6 +194,20 @@ bool VYNCaptureManager::needGetSharpness(PictralData* data) {
         std::find(std::begin(kScenesWithout), std::end(kScenesWithout), scene) == std::end(kScenesWithout);
     if (!isNeeded) VYN_LOGI(LOGIC, "scene = %d , no need get sharpness", scene);
     return isNeeded;
+}
+
+std::string VYNCaptureManager::scoreFrame(const KV& params, const image_info_t& image) {
+    const RecordPtr frame = makeRecord(&m_vendorTagMap);
+    takeParams(*frame, params);
+    frame->frameNum = getCaptureFrameNum(frame.get());
+    VYNRefFrameSelector* const selector = getRefFrameSelector();
+    if (!image.imageBuffer || isCompanionRole(image.role) || !selector || !needGetSharpness(frame.get())) return "0";
+    VYNBufferInfo slot{};
+    slot.role = image.role;
+    slot.imageBuffer = image.imageBuffer;
+    slot.frameId = image.frameId;
+    slot.timestamp = image.timestamp;
+    return formatText("%.9g", selector->getSharpness(slot));
 }
 
 // ---- metadata

@@ -53,7 +53,6 @@ int VYNCaptureManager::startCapture(const KV& params, int simulation) {
     takeIdentity(*record);
     const Settings settings = settingsOf(*record);
     if (settings.fromCameraExtension) start.set("thermal_level", m_thermalLevel.load());
-    if (m_smultState == SIMULATION_RECORD) VYNSimulation::simulationDumpVendorTAG(m_vendorTagMap);
 
     record->capMode = captureModeOf(*record, settings.capMode);
     start.set("is_vyn_parallel_mode", "1");

@@ -7,6 +7,7 @@
 #include "base/VYNErrorCode.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
+#include "debug/VYNSimulation.h"
 #include "manager/BitmapRun.h"
 #include "manager/FrameSlots.h"
 #include "model/CameraMap.h"
@@ -207,6 +208,7 @@ void VYNManager::postProcess(RecordPtr record) {
 // The client learns that nothing comes, and gets its images back.
 void VYNManager::refuse(PictralData& record) {
     afterProcess(record);
+    VYNSimulation::endRecordingOf(record.identity);
     closeAppImages(m_dataCallback, record);
 }
 

@@ -160,6 +160,7 @@ RecordRef VYNPreProcessor::RefProcessorObserver::copyDataForPreprocess(const Pic
     const int segInputIdx = depthBaseIdx >= 0 ? depthBaseIdx : refBaseIdx;
     if (!copyInfoForPreProcess(*copy, 0, source, segInputIdx) && !copyInfoForPreProcess(*copy, 0, source, refBaseIdx))
         return nullptr;
+    params.remove("raw_remosaic_done");  // only the quick picture's image was binned
     params.set("ref_frame_index", "0");
     params.set("depth_base_frame_index", "0");
     if (source.pParamsHolder->contains("pre_proc_slave_idx")) {

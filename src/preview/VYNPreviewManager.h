@@ -155,6 +155,8 @@ private:
     VYNVendorTagMap m_tagMap;                          // filled once, then published
     std::atomic<const VYNVendorTagMap*> m_vendorTags;
 
+    std::atomic<int> m_cameraId{0};  // of the latest configuration: frames that come between two are shown upright
+
     // Set by the worker with a configuration.
     std::atomic<bool> m_fromCameraExtension{false};
     std::atomic<bool> m_vynResultUsingString{false};

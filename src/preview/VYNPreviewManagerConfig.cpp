@@ -93,6 +93,7 @@ int VYNPreviewManager::init(const init_info& info) {
     takeVendorTags(info.vendorTags);
     ModeConfig* config = makeConfig(info);
     takeStaticMetadata(config->logicCameraId, info.staticMetadata);
+    m_cameraId = config->cameraId;
     initUtilsConfig(config->capMode, config->pParamsHolder);
     AlgoPreviewProcessData* const item = creatInitData(config->mComponent[0], config, info.initParameters);
     if (m_cmdThread.sendCmd(VYN_INIT, item, false, VYN_STREAM_PREVIEW) == 0) return 0;

@@ -228,6 +228,7 @@ int VYNPreviewManager::queueShares(Request& request, const std::vector<Share>& s
 AlgoPreviewProcessData* VYNPreviewManager::createProcessData(Request& request, const Share& share, bool keepsMetadata) {
     auto* item = VYN_NEW(AlgoPreviewProcessData);
     const ModeConfig* const config = m_currentConfig;
+    item->cameraId = m_cameraId;
     if (config) {
         item->capMode = config->capMode;
         item->cameraId = config->cameraId;

@@ -1,6 +1,8 @@
 // Captures written to a folder, and taken again from there.
 
 #include "client/CaptureClient.h"
+#include "client/StoredCaptures.h"
+#include "debug/SimulationFiles.h"
 #include "debug/VYNSimulation.h"
 #include "fixtures/TestAlgos.h"
 
@@ -73,6 +75,27 @@ TEST_F(Replay, GivesThePictureOfTheRecording) {
     EXPECT_NEAR(replay(5, capture(5, 2)).brightness, kBlank, 2) << "it was to be replayed three times";
     deinit();
     EXPECT_EQ(nullptr, VYNSimulation::current());
+}
+
+TEST_F(Replay, HasTheColoursOfTheRecording) {
+    constexpr int kVideoColours = 0x10C10000;
+    const auto take = [this](const KV& params, int luma) {
+        EXPECT_EQ(start(params), 0);
+        KV answer;
+        for (const int i : {1, 2}) {
+            const image_info_t colourful = image(i, luma);
+            EXPECT_EQ(camVynBufferSetDataspace(colourful.imageBuffer, kVideoColours), 0);
+            EXPECT_EQ(camVynAddFrameBuff({colourful}, params, {}, answer), 0);
+        }
+        EXPECT_EQ(request(params), 0);
+        return result().jpeg;
+    };
+    init();
+    const auto recorded = take(capture(1, 2, recording("case1")), 100);
+    deinit();
+    beginReplay();
+    EXPECT_EQ(recorded, take(blank(2), kBlank));
+    deinit();
 }
 
 TEST_F(Replay, OfSeveralCapturesGoesThroughThemInOrder) {
@@ -160,6 +183,26 @@ TEST_F(Replay, NeedsTheRightPictureInEachCase) {
     deinit();
 }
 
+TEST_F(Replay, OfFramesThatComeWithTheirRequestIsAnOwnCapture) {
+    camVynDestroy();
+    create("VYNVersion3");
+    const auto take = [this](int64_t identity, int luma, const KV& more = {}) {
+        KV params = capture(identity, 2, more), answer;
+        std::vector<image_info_t> frames{image(10 * identity, luma), image(10 * identity + 1, luma)};
+        EXPECT_EQ(start(params), 0);
+        EXPECT_GE(camVynProcessImages(frames, params, {}, answer), 0);
+        return result();
+    };
+    init();
+    take(1, 100, recording("case1"));
+    deinit();
+    beginReplay();
+    const Result picture = take(2, kBlank);
+    EXPECT_EQ(picture.identity, 2);
+    EXPECT_NEAR(picture.brightness, 100, 2);
+    deinit();
+}
+
 // Shared storage may hold anything: live frames go through where the case is broken.
 TEST_F(Replay, TakesWhatADamagedCaseStillHas) {
     init();
@@ -184,6 +227,68 @@ TEST_F(Replay, TakesWhatADamagedCaseStillHas) {
     }
     beginReplay();
     EXPECT_NEAR(replay(++identity).brightness, 100, 2);
+    deinit();
+}
+
+class ReplayOfStored : public StoredCaptures {
+protected:
+    int icon = 0;  // of the scene, as an algorithm saw it
+    static constexpr char kCase[] = "/sdcard/Download/com.kelmar.camera/simulation/case1/";
+
+    ~ReplayOfStored() override { testalgos::control().on(testalgos::PROCESS, ALGO_TYPE_MFLL, {}); }
+    static KV with(const char* state) { return {{"simulationStateFlag", state}, {"simulationCaseId", "case1"}}; }
+    void openAgain(const KV& more) {
+        deinit();
+        init(more);
+    }
+    Result later(int64_t identity) {
+        EXPECT_EQ(command(START), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.identity, identity);
+        EXPECT_EQ(command(FINISH, id(identity)), 0);
+        return picture;
+    }
+};
+
+TEST_F(ReplayOfStored, LetsStoredCapturesGoOnAfterIt) {
+    take(1, 2, with("1"));
+    result();
+    store(2);
+    openAgain(with("2"));
+    take(3, 2);
+    EXPECT_EQ(result().identity, 3);
+    later(2);
+    EXPECT_TRUE(told(TRACKING, false).empty()) << "no start was lost";
+    deinit();
+}
+
+// The case is complete though the job was stopped, and its preview result reaches the algorithms.
+TEST_F(ReplayOfStored, HasAllThatAStoredCaptureUses) {
+    testalgos::control().on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.delayMs = 300});
+    testalgos::control().forgetCalls();
+    store(1, 2, with("1"));
+    EXPECT_EQ(command(START), 0);
+    EXPECT_TRUE(testalgos::control().waitForCall("process mfll"));
+    EXPECT_EQ(command(STOP), 0);
+    told(STOP_RESULT);
+    EXPECT_EQ(result().message, NO_PICTURE);
+    testalgos::control().on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = [this](PictralData* data) {
+                                icon = data->previewResult.asd.asdResult.currASDIcon;
+                                return 0;
+                            }});
+    later(1);
+    for (const char* name : {"result.jpeg", "VendorTAG"})
+        EXPECT_TRUE(std::filesystem::exists(phone.path((std::string(kCase) + name).c_str()))) << name;
+
+    ProcessDataResult recorded;
+    recorded.asd.asdResult.currASDIcon = 7;
+    const auto captures = android::loadNames(kCase, false);
+    for (const auto& name : captures.at(0))
+        if (name.starts_with("previewResultData")) android::savePreviewResult(kCase + name, recorded);
+    openAgain(with("2"));
+    store(2, 2);
+    later(2);
+    EXPECT_EQ(icon, 7);
     deinit();
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/VYNJsonFile.h"
 #include "base/VYNJsonParser.h"
+#include "fixtures/Chance.h"
 #include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
 
@@ -24,6 +25,9 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {
+
+// Stored captures are processed beside the live ones.
+constexpr char kParallelJobs[] = "com.kelmar.camera.feature.capture_defer.algo.parallel.support";
 
 TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
     enum Way { MEMORY, DISK, REOPENED };
@@ -74,6 +78,35 @@ TEST_F(StoredCaptures, ComeAgainUntilTheyAreConfirmed) {
     EXPECT_EQ(command(FINISH, id(7)), 0);
     reopen();
     EXPECT_EQ(command(START), 1);
+}
+
+// The client could not save the picture, and starts the job while the first replay still delivers it.
+TEST_F(StoredCaptures, ComeAgainWhileTheyAreDelivered) {
+    configure({kParallelJobs});
+    for (const char* name : {"common", "professional"})
+        for (const bool isInMemory : {true, false}) {
+            SCOPED_TRACE(std::string(name) + (isInMemory ? " in memory" : " on disk"));
+            deinit();
+            mode = name;
+            init();
+            store(7);
+            if (!isInMemory) settle();
+            std::atomic<int> pictures = 0;
+            inCallback = [&](int64_t) {
+                if (pictures++ != 0) return;
+                EXPECT_EQ(command(FINISH, {{"identity", "7"}, {"defer_job_app_save_fail", "no space"}}), 0);
+                EXPECT_EQ(command(START), 0);
+                std::this_thread::sleep_for(std::chrono::milliseconds(200));
+            };
+            EXPECT_EQ(command(START), 0);
+            for (const Result& picture : results(2)) {
+                EXPECT_EQ(picture.message, PICTURE);
+                EXPECT_EQ(picture.identity, 7);
+                EXPECT_NEAR(picture.brightness, 100, 2);
+            }
+            EXPECT_EQ(command(FINISH, id(7)), 0);
+            EXPECT_EQ(number(), 0);
+        }
 }
 
 // Neither sends the client a picture.
@@ -199,6 +232,40 @@ TEST_F(StoredCaptures, KeepThePlacesOfFramesThatWereGivenUp) {
     EXPECT_EQ(command(FINISH, id(4)), 0);
 }
 
+// The choice among the frames asks for it.
+TEST_F(StoredCaptures, KnowHowSharpTheirFramesAre) {
+    endGoverner();
+    phone.library("/odm/lib64/libquillclarity.so", COMPANIONS_DIR "/libquillclarity.so");
+    open();
+    std::vector<float> scores;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     for (int i = 0; i < data->frameNum; ++i) scores.push_back(data->vynInputBuff[i].sharpness);
+                     return 0;
+                 }});
+    for (const bool isStored : {false, true}) {
+        const KV params = isStored ? later(2, 2) : capture(1, 2);
+        EXPECT_EQ(start(params), 0);
+        for (const int distance : {4, 8}) {
+            const image_info_t striped = image(distance);
+            {
+                const PlaneLock lock(striped.imageBuffer, kLockReadWrite);
+                const VynBufferPlane& luma = lock.planes.planes[0];
+                for (int y = 0; y < kHeight; y += distance) memset(luma.data + y * luma.rowStride, 200, kWidth);
+            }
+            KV answer;
+            EXPECT_EQ(camVynAddFrameBuff({striped}, params, {}, answer), 0);
+        }
+        EXPECT_EQ(request(params), 0);
+        if (isStored) command(START, id(2));
+        EXPECT_EQ(result().message, PICTURE);
+    }
+    command(FINISH, id(2));
+    ASSERT_EQ(scores.size(), 4u);
+    EXPECT_NE(scores[0], scores[1]);
+    EXPECT_EQ(scores[0], scores[2]);
+    EXPECT_EQ(scores[1], scores[3]);
+}
+
 // Algorithms work on their input frames, too.
 int spoilFrames(PictralData* data) {
     for (int i = 0; i < data->frameNum; ++i)
@@ -227,7 +294,7 @@ TEST_F(StoredCaptures, DoNotWaitForACaptureThatWasLeftOpen) {
 
 // Between two of them the algorithms may be given up, or be about to be. A serial mode would leave them out then.
 TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
-    configure("com.kelmar.algo.uninit.delay.time");
+    configure({"com.kelmar.algo.uninit.delay.time"});
     endGoverner();
     mode = "professional";
     open();
@@ -245,15 +312,18 @@ TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
     EXPECT_GT(control().calls({"uninit mfll"}).size(), 0u);
 }
 
-// A capture may have the algorithms set up that its replay will need.
+// A capture may have the algorithms set up that its replay will need, which may still go on when it starts.
 TEST_F(StoredCaptures, MayPrepareTheirAlgorithms) {
-    configure("com.kelmar.vyn.preinit.support");
+    configure({"com.kelmar.vyn.preinit.support", kParallelJobs});
     deinit();
-    for (int64_t identity = 1; identity <= 3; ++identity) {
+    for (int64_t identity = 1; identity <= 6; ++identity) {
+        control().on(INIT, ALGO_TYPE_MFLL, {.delayMs = identity % 2 == 0 ? 100 : 0});
         store(identity);
-        EXPECT_EQ(result().identity, -1) << "the end of the preparation";
         EXPECT_EQ(command(START, id(identity)), 0);
-        EXPECT_EQ(result().identity, identity);
+        const std::vector<Result> ends = results(2);
+        EXPECT_EQ(ends[0].identity, -1) << "of the preparation";
+        EXPECT_EQ(ends[1].identity, identity);
+        EXPECT_EQ(ends[1].message, PICTURE);
         EXPECT_EQ(command(FINISH, id(identity)), 0);
     }
 }
@@ -288,6 +358,39 @@ TEST_F(StoredCaptures, WaitAgainAfterAStop) {
             EXPECT_NEAR(picture.brightness, 100, 2);
             EXPECT_EQ(command(FINISH, id(9)), 0);
         }
+}
+
+// Wherever it is then, it can be started again and gets its picture.
+TEST_F(StoredCaptures, CanBeStoppedAtAnyMoment) {
+    std::atomic<int> pictures = 0;
+    inCallback = [&](int64_t) {
+        EXPECT_EQ(command(FINISH, {{"identity", "7"}, {"defer_job_app_save_fail", "again"}}), 0);
+        ++pictures;
+    };
+    const auto becomes = [](auto isTrue) {
+        for (int tries = 0; tries < 20000; ++tries) {
+            if (isTrue()) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
+    };
+    store(7);
+    for (const int seed : seeds(80)) {
+        SCOPED_TRACE(seed);
+        Chance chance(seed);
+        ASSERT_TRUE(becomes([&] { return command(START, id(7)) == 0; }));
+        std::this_thread::sleep_for(std::chrono::microseconds(chance.upTo(6000)));
+        if (chance.upTo(2) == 0) command(PAUSE);
+        command(STOP);
+        if (chance.upTo(9) == 0) settle();
+        int before = 0;
+        ASSERT_TRUE(becomes([&] {
+            before = pictures;
+            return command(START, id(7)) == 0;
+        }));
+        ASSERT_TRUE(becomes([&] { return pictures > before; }));
+    }
+    EXPECT_EQ(command(DELETE, id(7)), 0);
 }
 
 // Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
@@ -372,15 +475,21 @@ TEST_F(StoredCaptures, AreReportedWhenTheirFilesAreDamaged) {
         stream.seekp(522);
         stream.write("\xff\xff\xff\x7f", 4);
     };
+    const auto hideParams = [](const std::filesystem::path& file) {  // its first part becomes the list of vendor tags
+        std::fstream stream(file, std::ios::in | std::ios::out | std::ios::binary);
+        stream.seekp(10);
+        stream.put(8);
+    };
     for (const bool isReopened : {false, true})
         for (const char* beginning : {"type0", "type1", "type2", "type3"})
-            for (int kind = 0; kind < 3; ++kind) {
+            for (int kind = 0; kind < 4; ++kind) {
                 SCOPED_TRACE(std::string(beginning) + " " + std::to_string(kind) + (isReopened ? " reopened" : ""));
                 store(5);
                 settle();
                 if (kind == 0) damage(beginning, shorten);
                 if (kind == 1) damage(beginning, scratch);
                 if (kind == 2) damage(beginning, [](const auto& file) { std::filesystem::remove(file); });
+                if (kind == 3) damage(beginning, hideParams);
                 if (isReopened) reopen();
                 command(START, id(5));
                 EXPECT_EQ(told(FAILED).at(0)["identity"], "5");
@@ -404,6 +513,21 @@ TEST_F(StoredCaptures, OutliveASystemUpdate) {
     KV answer;
     command(ERROR_JOBS, {}, &answer);
     EXPECT_EQ(answer.at(0).value, "1");
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 1);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
+// The store names its build as soon as it can, else the photos would count as those of another one.
+TEST_F(StoredCaptures, OutliveAStartThatCouldNotNameItsBuild) {
+    endGoverner();
+    standin::property("ro.build.date.utc", "no/such/folder");
+    open();
+    EXPECT_EQ(command(START), 1);
+    standin::property("ro.build.date.utc", "1700000000");
+    store(1);
+    settle();
     reopen();
     EXPECT_EQ(command(START), 0);
     EXPECT_EQ(result().identity, 1);

@@ -54,10 +54,11 @@ protected:
         open();
     }
 
-    // Sets an entry of the configuration to 1.
-    void configure(const std::string& key) {
-        phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
-                   R"({"version": 1, ")" + key + R"(": {"type": "int", "value": [1]}})");
+    // Sets entries of the configuration to 1.
+    void configure(std::initializer_list<const char*> keys) {
+        std::string text = R"({"version": 1)";
+        for (const char* key : keys) text += R"(, ")" + std::string(key) + R"(": {"type": "int", "value": [1]})";
+        phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config", text + "}");
         const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
         EXPECT_EQ(VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY), 0);
     }

@@ -7,6 +7,7 @@
 
 #include "standin.h"
 
+#include <pictral/PictralData.h>
 #include <pictral/VynBuffer.h>
 
 #include <gmock/gmock.h>
@@ -86,6 +87,7 @@ TEST_F(Simulation, ACaseIsNamedAfterItsCaptureUnlessItHasAName) {
     EXPECT_EQ("rear..zoom_ratiox.pipeline.fwk_drc_iso.drc.feature.bracket.vyn_algo_unknow.framecnt.ev", name({}));
     EXPECT_EQ("mine", name({{"simulationCaseId", "other"}, {"simulationCaseId", "mine"}}));
     EXPECT_THAT(name({{"simulationCaseId", "../../files"}}), testing::StartsWith("rear.")) << "not out of the folder";
+    EXPECT_EQ(name({{"capture_mode", "/../../files"}}).find('/'), std::string::npos);
     standin::property("vendor.camera.simulation.debug.caseId", "forced");
     EXPECT_EQ("forced", name({}));
 }
@@ -207,6 +209,28 @@ TEST_F(Simulation, ACaseTellsItsSwitchesAndItsZoom) {
     EXPECT_EQ("2", decision.resultVector[0].value) << "the first one";
     EXPECT_EQ("1", decision.resultVector[1].value);
     VYNSimulation::simulationDestroyInstance(SIMULATION_REPLAY);
+}
+
+// Once for each name, whatever became of the case.
+TEST_F(Simulation, DecisionsMayNameAnotherCase) {
+    VYNParamsHolderImpl params;
+    decisionInput_info_t input;
+    input.mParamsHolder = &params;
+    const auto change = [&](const char* name, bool endsAll = false) {
+        params.set("simulationCaseId", name);
+        return VYNSimulationCaseIdChange(input, SIMULATION_RECORD, endsAll);
+    };
+    const auto running = [] {
+        const auto current = VYNSimulation::current();
+        return current ? current->caseId() : "";
+    };
+    EXPECT_TRUE(change("a"));
+    EXPECT_FALSE(change("a"));
+    EXPECT_EQ(running(), "a");
+    EXPECT_TRUE(change("b"));
+    EXPECT_EQ(running(), "b");
+    EXPECT_TRUE(change("../../b", true));
+    EXPECT_EQ(running(), "");
 }
 
 }  // namespace

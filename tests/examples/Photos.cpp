@@ -82,7 +82,9 @@ protected:
         const Bytes text = read("log");
         return {text.begin(), text.end()};
     }
-    int run(const std::string& arguments) { return shell(mEnvironment + CLIENT " " + arguments + " > log 2>&1"); }
+    int run(const std::string& arguments, const std::string& client = CLIENT) {
+        return shell(mEnvironment + client + " " + arguments + " > log 2>&1");
+    }
     int shell(const std::string& command) { return system(("cd " + mFolder + " && " + command).c_str()); }
     // Bursts are stored on the phone: this one is the test's own.
     void getPhone() {
@@ -257,6 +259,13 @@ TEST_F(SampleClient, ARecordedCaptureCanBeTakenAgain) {
               pictures::decode(second.data(), second.size()).pixels);
     std::filesystem::remove_all(folder);
     EXPECT_NE(run("--replay " + name), 0);
+}
+
+TEST_F(SampleClient, HasASmallBrother) {
+    getPhone();
+    EXPECT_EQ(run("", SMALL_CLIENT), 0);
+    EXPECT_NE(log().find("A JPEG of "), std::string::npos);
+    EXPECT_EQ(log().find("A JPEG of 0 "), std::string::npos);
 }
 
 TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {

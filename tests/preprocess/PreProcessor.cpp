@@ -70,6 +70,7 @@ protected:
         capture.identity = identity;
         for (const char* key : {"capture_job_type", "ref_frame_index"}) params.set(key, "1");
         params.set("burst_capture_type", "0");
+        params.set("raw_remosaic_done", "1");  // the image of the quick picture was binned, the frame was not
         for (const auto& [key, value] : more) params.set(key, value);
         preProcessor->getRefObserver()->onStartCapture(&capture);
         capture.frameNum = 2;
@@ -115,6 +116,7 @@ TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
                      isWhole =
                          memcmp(expected.planes.planes[0].data, found.planes.planes[0].data, expected.planes.size) == 0;
                      frame = data->vynInputBuff[0].frameId;
+                     EXPECT_FALSE(data->param("raw_remosaic_done", false));
                      return 0;
                  }});
     preProcessor->getRefObserver()->setQuickTaskBlock(true);

@@ -75,6 +75,21 @@ TEST_F(Frames, WindowShowsWhatTheNodesMade) {
     EXPECT_EQ(frames[0].transform, 4);
 }
 
+TEST_F(Frames, FrontCameraIsMirroredAlsoBetweenConfigurations) {
+    create();
+    window = standin::newWindow();
+    ASSERT_EQ(init({"preview_fb"}, {{"camera_id", "1"}}), 0);
+    for (const bool isConfigured : {true, false}) {
+        if (!isConfigured) manager->deinit();
+        while (!isConfigured && manager->setEnableVYNAlgoNode("preview_fb", true) == 0) std::this_thread::yield();
+        ASSERT_EQ(send(1), 0);
+        EXPECT_EQ(answer().pipeline, isConfigured ? "pipeline_preview" : "pipeline_default");
+        const auto frames = standin::takeFrames(window);
+        ASSERT_EQ(frames.size(), 1u);
+        EXPECT_EQ(frames[0].transform, 5);
+    }
+}
+
 TEST_F(Frames, FrameThatMissesItsNodesIsShownAllTheSame) {
     create();
     window = standin::newWindow();

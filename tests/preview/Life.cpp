@@ -102,7 +102,7 @@ TEST_F(Life, NothingIsLostWhileEverythingChanges) {
         for (const char* node : {"preview_fb", "preview_pf", "preview_video_pi", "preview_asd"})
             control().nodes[node].isReady = [&chance](AlgoPreviewProcessData*) {
                 if (chance.upTo(3) == 0) chance.pause();
-                return true;
+                return chance.upTo(9) != 0;
             };
         control().nodes["preview_pf"].inPlace = true;
         config.mIsSeparateStreamForPrevAndVideo = 1;

@@ -278,6 +278,9 @@ TEST_F(Crops, ThePictureStaysInsideTheBorderOfTheLibrary) {
     EXPECT_EQ(burst->param("ref_frame_origin_crop_info"), "[0, 0, 0, 0]");
     EXPECT_EQ(burst->param("current_zoom_size"), "");
 
+    std::tie(result, border, base) = adjust({5, 0, 4000, 3000}, kWhole);
+    EXPECT_EQ(base, (RECT{8, 0, 3992, 2996})) << "nor does it reach over the image";
+
     std::tie(result, border, base) = adjust({400, 0, 4000, 3000}, kWhole, CAP_MODE_FRONT_COMMON);
     EXPECT_THAT(border, ElementsAre(200, 152, 3800, 2852)) << "these show the middle";
     EXPECT_EQ(burst->param("ref_frame_crop_info"), "[200, 152, 3800, 2852]");

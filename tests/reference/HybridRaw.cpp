@@ -126,7 +126,9 @@ TEST_F(HybridRaw, DarkerFramesAreNoBase) {
         setEvs({0, 0, -12});
         set("captureStreamNumber", 2);
         EXPECT_NE(choose(), 4);
-        if (isNewer) EXPECT_EQ(burst->param("hr_ev_list").substr(0, 19), "[0, 0, 0, 0, -12, 0");
+        if (isNewer) {
+            EXPECT_EQ(burst->param("hr_ev_list").substr(0, 19), "[0, 0, 0, 0, -12, 0");
+        }
     }
 }
 
@@ -208,6 +210,17 @@ TEST_F(HybridRaw, TheBaseFrameGetsTheTuningOfTheLastOne) {
         EXPECT_EQ(VYNMetadata::getValue(burst->logicMetadata[0], tags, kGain, 0), own == 2 ? 2 : 7);
         EXPECT_EQ(VYNMetadata::getValue(burst->logicMetadata[0], tags, kDebug, 0), own == 2 ? 0 : 8);
     }
+}
+
+TEST_F(HybridRaw, PortraitsMeasureDepthWithTheShortExposure) {
+    newCapture(61, 4);
+    burst->capMode = CAP_MODE_PORTRAIT;
+    Selection selection = this->selection();
+    selection.isHR2Dol = true;
+    selection.masterNum = 4;
+    selection.slots = {0, 1, 2, 3};
+    for (const auto& [base, depth] : {std::pair(2, 3), std::pair(3, 3), std::pair(-1, 1)})
+        EXPECT_EQ(selection.depthFrameOf(base), depth);
 }
 
 // ---- the quick picture
@@ -338,9 +351,24 @@ TEST_F(HybridRaw, TheDarkerFrameGoesWithTheBase) {
     EXPECT_EQ(choose(), 1);
     ASSERT_EQ(references.size(), 2u);
     EXPECT_EQ(references[1].timestamp, burst->vynInputBuff[3].timestamp);
-    const PlaneLock base(references[0].imageBuffer, kLockRead), darker(references[1].imageBuffer, kLockRead);
-    EXPECT_EQ(std::pair(darker.planes.width, darker.planes.height), std::pair(256u, 128u)) << "as the chip wants it";
+    const auto sizeOf = [this](size_t reference) {
+        VynBufferDesc desc;
+        camVynBufferDesc(references.at(reference).imageBuffer, &desc);
+        return std::pair(desc.width, desc.height);
+    };
+    EXPECT_EQ(sizeOf(1), std::pair(256u, 128u)) << "as the chip wants it";
     EXPECT_EQ(burst->param("quick_jpeg_need_chdr"), "1");
+
+    newCapture(56, 0);
+    set("quick_jpeg_version", 2);
+    set("decision_bracket_mode", 28);
+    burst->staticMetadata = fixed.get();
+    setEvs({0, 0, -12});
+    addRaw(3, 1);
+    for (int i = 0; i < 3; ++i) metadataOf(i);
+    EXPECT_EQ(choose(), 1);
+    ASSERT_EQ(references.size(), 2u);
+    EXPECT_EQ(sizeOf(1), sizeOf(0)) << "binned as the base is";
 }
 
 // ---- what the libraries are told

@@ -194,6 +194,30 @@ TEST_F(QuickPicture, WithoutOneTheCaptureGoesOn) {
 
 // ---- raw frames
 
+TEST_F(QuickPicture, OnlyComesWhenItIsWanted) {
+    phone.library("/odm/lib64/libarcsoft_turbo_hdr_grf.so", COMPANIONS_DIR "/libarcsoft_turbo_hdr_grf.so");
+    control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [](PictralData* data) { return replaceImage(data, kNv21); }});
+    // Not asked for, of a cancelled capture, and the usual one.
+    const KV cases[] = {{{"quick_jpeg", "0"}}, {{"need_clear_pipeline", "1"}}, {}};
+    for (KV params : cases) {
+        params.push_back({"capture_feature_type", "9"});
+        start({ALGO_TYPE_TURBO_HDR}, params, kRaw16);
+        request();
+        EXPECT_NE(record->param("ref_frame_index", -1), -1);
+    }
+    finish();
+    ASSERT_EQ(messages(1).size(), 1u);
+    EXPECT_EQ(messages(1)[0].results[0].timeStamp, 3);
+}
+
+// The quick picture is made of a binned frame, the final one of the frames as they are.
+TEST_F(QuickPicture, LeavesTheFramesOfItsCaptureAsTheyWere) {
+    start({}, {{"capture_feature_type", "56"}, {"is_from_camera_extension", "1"}}, kRaw16);
+    request();
+    EXPECT_EQ(record->param("is_quad_to_binning_done"), "1");
+    EXPECT_FALSE(record->param("raw_remosaic_done", false));
+}
+
 TEST_F(QuickPicture, ARawFrameIsDevelopedAndStaysRawInItsCapture) {
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [](PictralData* data) { return replaceImage(data, kNv21); }});
     makeInterface(true);

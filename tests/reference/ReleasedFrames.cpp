@@ -162,6 +162,21 @@ TEST_F(ReleasedFrames, ReplaysLeaveTheSameFrameOut) {
     EXPECT_THAT(frames(burst->frameNum), ElementsAre(1, 2, 4, 5));
 }
 
+// Whatever a portrait is merged with, it was recorded without the second camera's other frames.
+TEST_F(ReleasedFrames, ReplaysOfPortraitsPutThePartnerBehind) {
+    for (const AlgoType type : {ALGO_TYPE_TURBO_HDR, ALGO_TYPE_SUPERNIGHT, ALGO_TYPE_HYBRIDRAW}) {
+        newCapture();
+        set("capture_job_type", 1);
+        set("ref_frame_index", 2);
+        burst->capMode = CAP_MODE_PORTRAIT;
+        burst->algoFlag = {type, ALGO_TYPE_BOKEH};
+        addBoth();
+        VYNRefFrameSelector::releaseSlaveBuffer(burst.get(), 2, 4);
+        VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(burst.get());
+        EXPECT_THAT(frames(6), ElementsAre(1, 2, 3, 4, 0, 13)) << type;
+    }
+}
+
 TEST_F(ReleasedFrames, UselessFramesLeaveAnEmptySlotAndTheirTuningDataToThePair) {
     set("capture_feature_type", 50);
     set("process_aidl_bpc", 1);

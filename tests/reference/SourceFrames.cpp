@@ -30,14 +30,19 @@ TEST_F(SourceFrames, APreviewFrameOfTheSameTimeServesOnce) {
 }
 
 TEST_F(SourceFrames, QuadMosaicsAreBinned) {
-    set("capture_feature_type", 74);
-    add(picture(false, kRaw16, 128, 64));
-    const BufferRef source = VYNRefFrameSelector::getImageBuffer(burst.get(), burst->vynInputBuff[0], 0);
-    VynBufferDesc desc;
-    camVynBufferDesc(source.get(), &desc);
-    EXPECT_EQ(std::tuple(desc.width, desc.height, desc.format), std::tuple(64u, 32u, kRaw16));
-    EXPECT_EQ(burst->param("raw_remosaic_done"), "1");
-    EXPECT_EQ(burst->param("ref_frame_from_preview"), "0");
+    constexpr int kFullSizeMosaic = 6;
+    for (const auto& [featureType, sensorMode] : {std::pair(74, 0), std::pair(73, kFullSizeMosaic)}) {
+        newBurst();
+        set("capture_feature_type", featureType);
+        add(picture(false, kRaw16, 128, 64));
+        burst->vynInputBuff[0].sensorMode = sensorMode;
+        const BufferRef source = VYNRefFrameSelector::getImageBuffer(burst.get(), burst->vynInputBuff[0], 0);
+        VynBufferDesc desc;
+        camVynBufferDesc(source.get(), &desc);
+        EXPECT_EQ(std::tuple(desc.width, desc.height, desc.format), std::tuple(64u, 32u, kRaw16)) << featureType;
+        EXPECT_EQ(burst->param("raw_remosaic_done"), "1");
+        EXPECT_EQ(burst->param("ref_frame_from_preview"), "0");
+    }
 }
 
 TEST_F(SourceFrames, FacesStandInPlacesOfTheFrame) {

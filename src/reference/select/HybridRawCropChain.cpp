@@ -191,7 +191,12 @@ int Selection::hybridrawAdjustCrop(RectBase& border, RECT& base, const PictureSi
     setRect(params, "ref_frame_crop_info", shown.left, shown.top, shown.left + shown.width, shown.top + shown.height);
 
     const int unit = isFullMosaic(*this) ? 4 : 2;
-    base = {upTo4(shown.left), upTo4(shown.top), multipleOf(unit, shown.width), multipleOf(unit, shown.height)};
+    base = {upTo4(shown.left), upTo4(shown.top), 0, 0};
+    const auto inside = [unit](int32_t start, int32_t length, uint32_t size) {
+        return multipleOf(unit, std::max(0, std::min(length, static_cast<int32_t>(size) - start)));
+    };
+    base.width = inside(base.left, shown.width, image.width);
+    base.height = inside(base.top, shown.height, image.height);
     __tag_rect origin;  // in the base frame's own crop
     if (given.width > base.width && given.height > base.height) {
         const int32_t x0 = base.left - given.left, y0 = base.top - given.top;

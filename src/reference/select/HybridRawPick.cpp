@@ -108,7 +108,7 @@ int Selection::ask(const std::function<int(HrPickOutput&)>& pick, HrPickOutput& 
 int Selection::takeChoice(HrPickOutput& found) {
     const int slot = slotOf(found.baseIndex);
     params.set("ref_frame_index", slot >= 0 ? slot : found.baseIndex);
-    VYN_LOGI(LOGIC, "pClarityEvaluateRawPickFrame: baseIdx:%d ev12Base:%d", found.baseIndex, found.ev12Base);
+    VYN_LOGI(LOGIC, "%s: baseIdx:%d ev12Base:%d", entryName, found.baseIndex, found.ev12Base);
     for (size_t i = 0; i < slots.size(); ++i) {
         sharpness[slots[i]] = found.sharpness[i];
         bestSharpness = std::max(bestSharpness, found.sharpness[i]);
@@ -119,7 +119,7 @@ int Selection::takeChoice(HrPickOutput& found) {
                    [this](int position) { return slotOf(position); });
     params.setArray("hybridraw_remove_frames_list", found.useless, kScoredFrames);
     params.set("hybridraw_remove_frames_num", found.uselessCount);
-    VYN_LOGI(LOGIC, "pClarityEvaluateRawPickFrame uselessFrameNum: %d, %s", found.uselessCount,
+    VYN_LOGI(LOGIC, "%s uselessFrameNum: %d, %s", entryName, found.uselessCount,
              params.get("hybridraw_remove_frames_list").c_str());
     return slot >= 0 ? slot : slots.front();
 }
@@ -127,8 +127,9 @@ int Selection::takeChoice(HrPickOutput& found) {
 // In portraits the short exposure of a pair tells the depth.
 int Selection::depthFrameOf(int base) const {
     const int count = static_cast<int>(slots.size());
+    if (base < 0 && count > 0) base = slots.front();
     auto position = static_cast<int>(std::find(slots.begin(), slots.end(), base) - slots.begin());
-    if (position == count) return base < 0 ? 0 : std::clamp(base, 0, std::max(masterNum - 1, 0));
+    if (position == count) return std::clamp(base, 0, std::max(masterNum - 1, 0));
     if (isHR2Dol && data.capMode == CAP_MODE_PORTRAIT && position % 2 == 0 && position < count - 1) ++position;
     return slots[position];
 }
@@ -163,8 +164,7 @@ void Selection::hybridrawReleaseUselessBuffer(int base, int depthFrame, const Hr
         sharpness[slot] = 0;
         releaseUselessFrame(&data, slot, releasedBytes);
     }
-    VYN_LOGI(LOGIC, "pClarityEvaluateRawPickFrame releaseMemSize: %llu B",
-             static_cast<unsigned long long>(releasedBytes));
+    VYN_LOGI(LOGIC, "%s releaseMemSize: %llu B", entryName, static_cast<unsigned long long>(releasedBytes));
 }
 
 // ---- the older library, with a record of each frame

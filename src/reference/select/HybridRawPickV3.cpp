@@ -133,6 +133,7 @@ int Selection::getHRRefPickFrameV3() {
     const int isCropWanted = VYNJsonParser::getJsonValue("com.kelmar.get.crop.from.HR.reference.lib", 0, "");
     params.set("is_get_crop_from_hr_ref_lib", isCropWanted);
     tellsTuningOfLastFrame = true;
+    entryName = "pClarityEvaluateRawPickFrameV3";
     prepareBurst({FEATURE_TYPE_HR2EXP, FEATURE_TYPE_HRIZM2D, FEATURE_TYPE_HR2EXPRE, FEATURE_TYPE_HRIZM2D_QBC});
     VYN_LOGE(LOGIC, "getHRRefPickFrameV3 masterNum:%d", masterNum);
     const PictureSize output = outputSize();

@@ -146,9 +146,7 @@ void Selection::makeQuickResult(int base) {
 
     const int darker = hybridRawNeedChdrDecision(base);
     if (darker < 0 || !data.vynInputBuff[darker].imageBuffer) return;
-    const bool isBinned = featureType == FEATURE_TYPE_HRQB || featureType == FEATURE_TYPE_HR10XQBC ||
-                          featureType == FEATURE_TYPE_HRIZM2D_QBC;
-    BufferRef second = isBinned ? hybridRawReferenceR2Y(darker) : References::imageOf(data, darker);
+    BufferRef second = isShownBinned() ? hybridRawReferenceR2Y(darker) : References::imageOf(data, darker);
     if (!second) return;
     dump(data, second, darker);
     out.add(data, darker, std::move(second)).evValue = evs[darker];
@@ -164,7 +162,7 @@ BufferRef Selection::hybridRawReferenceR2Y(int index) {
     const int defaultAlign = isQcomPlatform() ? 128 : 1;
     const auto align = static_cast<uint32_t>(
         std::max(1, VYNJsonParser::getJsonValue("com.kelmar.qcom.platform.align", defaultAlign, "")));
-    const bool isAligned = featureType != FEATURE_TYPE_HR10XQBC;
+    const bool isAligned = featureType == FEATURE_TYPE_HRQB || featureType == FEATURE_TYPE_HRIZM2D_QBC;
     const auto padded = [&](uint32_t size) { return isAligned ? (size + align - 1) / align * align : size; };
     VYN_LOGI(LOGIC, "align:%d, dstBinningWidth:%d, dstBinningHeight:%d", align, padded(width), padded(height));
 

@@ -36,6 +36,7 @@ struct VYNRefFrameSelector::HybridRawSelection {
     int masterNum = 0;
     uint64_t releasedBytes = 0;
     bool tellsTuningOfLastFrame = false;  // the last frame has tags that the base frame needs
+    const char* entryName = "pClarityEvaluateRawPickFrame";  // of the library that is asked, for the log
 
     // The evaluated frames in their order, in which the libraries count them. They stay locked until one is chosen.
     std::vector<int> slots{};

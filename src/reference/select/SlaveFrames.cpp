@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <string>
 
 namespace android {
 namespace {
@@ -134,9 +135,27 @@ void VYNRefFrameSelector::releaseSlaveBufferByDeferJob(PictralData* data, int ba
 
 // ---- the replay
 
+namespace {
+
+void logReplay(const PictralData& data, const std::string& head, int count) {
+    for (int i = 0; i < std::min(count, kMaxInputFrames); ++i) {
+        const VYNBufferInfo& slot = data.vynInputBuff[i];
+        VYN_LOG_AS(INFO, LOGIC, "updateParamsBeforExecuteDeferJob",
+                   "%s, i: %d, vynInputBuff role: %d, frameId: %lld, imageBuffer: %p, tdataBuffer: %p, subImageBuffer: "
+                   "%plogicMetadata: %p, physicalcMetadata: %p",
+                   head.c_str(), i, slot.role, static_cast<long long>(slot.frameId),
+                   static_cast<void*>(slot.imageBuffer), static_cast<void*>(slot.tdataBuffer),
+                   static_cast<void*>(slot.subImageBuffer), static_cast<void*>(data.logicMetadata[i]),
+                   static_cast<void*>(data.physicMetadata[i]));
+    }
+}
+
+}  // namespace
+
 void VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(PictralData* data) {
     const int base = data->param("ref_frame_index", 0), count = inputCount(*data);
-    logSlots(*data, "before", count);
+    logReplay(*data, "before --------- frameNum: " + std::to_string(count) + " baseIdx: " + std::to_string(base),
+              count);
     const auto released = std::count_if(data->vynInputBuff, data->vynInputBuff + count,
                                         [](const VYNBufferInfo& slot) { return !slot.imageBuffer; });
     VYN_LOGI(LOGIC, "releaseFrameNum=%d, baseIdx=%d, baseFId=%lld", static_cast<int>(released), base,
@@ -157,7 +176,7 @@ void VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(PictralData* data) {
         }
         if (shouldSwapSlaveframe(data)) updateFrameWhenReleaseSlaveBuf(data, base, masters);
     }
-    logSlots(*data, "after", data->frameNum + kFramesBehind);
+    logReplay(*data, "after --------- frameNum: " + std::to_string(data->frameNum), data->frameNum + kFramesBehind);
 }
 
 // Pairs of frames share an exposure value. Without a negative one it is the first frame.
@@ -172,7 +191,8 @@ int VYNRefFrameSelector::getRedundantPSLFrameIdxIn2dolCase(PictralData* data) {
 bool VYNRefFrameSelector::shouldSwapSlaveframe(PictralData* data) {
     const auto runs = [data](AlgoType type) { return isAlgoEnabled(data, type); };
     const char* reason = nullptr;
-    if (data->capMode == CAP_MODE_PORTRAIT && (runs(ALGO_TYPE_TURBO_HDR) || runs(ALGO_TYPE_HYBRIDRAW)))
+    if (data->capMode == CAP_MODE_PORTRAIT &&
+        (runs(ALGO_TYPE_TURBO_HDR) || runs(ALGO_TYPE_SUPERNIGHT) || runs(ALGO_TYPE_HYBRIDRAW)))
         reason = "bokeh + turbo/hybrid";
     else if (runs(ALGO_TYPE_MFNR) && runs(ALGO_TYPE_BOKEH))
         reason = "mfnr + bokeh";

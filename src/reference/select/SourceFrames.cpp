@@ -19,6 +19,7 @@ namespace android {
 namespace {
 
 constexpr char kFromPreview[] = "ref_frame_from_preview";
+constexpr int kFullSizeMosaic = 6;  // sensor mode
 
 BufferRef takePreviewFrame(PictralData* data, const VYNBufferInfo& frame, int index) {
     const auto timestamp = VYNMetadata::getValue(data->logicMetadata[index], vendorTags(data->pVendorTAG),
@@ -58,9 +59,9 @@ BufferRef VYNRefFrameSelector::getImageBuffer(PictralData* data, const VYNBuffer
     }
     params.set(kFromPreview, false);
     const int featureType = params.get("capture_feature_type", 0);
-    if (featureType != FEATURE_TYPE_TRIZQBC && featureType != FEATURE_TYPE_TRIZ2DQBC &&
-        featureType != FEATURE_TYPE_TRNZSL_IZQBC)
-        return References::imageOf(*data, index);
+    const bool isQuad = frame.sensorMode == kFullSizeMosaic || featureType == FEATURE_TYPE_TRIZQBC ||
+                        featureType == FEATURE_TYPE_TRIZ2DQBC || featureType == FEATURE_TYPE_TRNZSL_IZQBC;
+    if (!isQuad) return References::imageOf(*data, index);
     BufferRef binned(static_cast<AHardwareBuffer*>(VYNFormatConverter::quad2binning(frame)));
     if (binned) params.set("raw_remosaic_done", true);
     return binned;

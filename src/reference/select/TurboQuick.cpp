@@ -152,6 +152,11 @@ int Selection::turboFusionNeedChdrDecision(PictralData& data, int base, const in
     return slotOf(data, DarkerFrame(data, base, evs).find());
 }
 
+// Not when only the index counts, nor for a capture that ends here.
+bool Selection::isQuickPictureWanted(const PictralData& data) {
+    return data.param("quick_jpeg", false) && !data.param("need_clear_pipeline", false);
+}
+
 void Selection::publishBase(PictralData& data, int base) {
     const int64_t ofImage = data.vynInputBuff[base].timestamp;
     const int64_t ofSensor = VYNMetadata::getValue(data.logicMetadata[base], vendorTags(data.pVendorTAG),
@@ -173,7 +178,7 @@ long Selection::thdrGrfCallback(long progress, long status, void* user) {
     publishBase(*data, base);
     auto* const processor =
         reinterpret_cast<VYNRefFrameProcessor*>(data->param<int64_t>("reference_frame_processor_ptr", 0));
-    if (!processor) return 0;
+    if (!processor || !isQuickPictureWanted(*data)) return 0;
     std::vector<VYNBufferInfo> buffers;
     std::vector<void*> logicMetadata, physicMetadata;
     References out{buffers, logicMetadata, physicMetadata};

@@ -179,17 +179,15 @@ int Selection::livePhotoMotion() {
 }
 
 void Selection::setFlashList() {
-    void* values = nullptr;
-    size_t count = 0;
-    VYNMetadata::getMetadata(data.logicMetadata[0], vendorTags(data.pVendorTAG),
-                             "com.kelmar.flash.snapshot.trigger.list", &values, &count);
-    if (!values || !library.pSetParam) {
+    GrfFlashList list{};
+    const size_t bytes = VYNMetadata::getRecord(data.logicMetadata[0], vendorTags(data.pVendorTAG),
+                                                "com.kelmar.flash.snapshot.trigger.list", list.values,
+                                                std::min(inputCount(data), kRecorded) * sizeof(int32_t));
+    if (bytes == 0 || !library.pSetParam) {
         VYN_LOGW(LOGIC, "get com.kelmar.flash.snapshot.trigger.list fail");
         return;
     }
-    GrfFlashList list{};
-    list.count = static_cast<int32_t>(std::min({count, static_cast<size_t>(inputCount(data)), std::size(list.values)}));
-    std::copy_n(static_cast<const int32_t*>(values), list.count, list.values);
+    list.count = static_cast<int32_t>(bytes / sizeof(int32_t));
     library.pSetParam(library.engine, FLASH_LIST, &list);
 }
 
@@ -322,7 +320,8 @@ void Selection::makeQuickResult(BufferRef binned) {
         VYNJsonParser::getJsonValue("com.kelmar.portrait.support.crop", false, ""))
         params.set("bokeh_crop_by_upscale", true);
     turboFusionReferenceR2Y(data, base, std::move(binned), out, crop, hasCrop ? &found : nullptr);
-    if (processor) processor->process(&data, out.buffers, out.logicMetadata, out.physicMetadata, crop);
+    if (processor && isQuickPictureWanted(data))
+        processor->process(&data, out.buffers, out.logicMetadata, out.physicMetadata, crop);
 }
 
 // Depth is measured with the short exposure of a pair.

@@ -139,6 +139,7 @@ struct VYNRefFrameSelector::TurboSelection {
     static void turboFusionReferenceR2Y(PictralData& data, int base, BufferRef image, References& out,
                                         rect_info_t* refRect, __tag_rect* crop);
     static int turboFusionNeedChdrDecision(PictralData& data, int base, const int32_t* evs);  // a slot, or -1
+    static bool isQuickPictureWanted(const PictralData& data);
     static void publishBase(PictralData& data, int base);
     static long thdrGrfCallback(long progress, long status, void* data);
 
