@@ -159,6 +159,7 @@ bool keep(const News& news, const Options& options) {
     Options named = options;
     named.output = news.result.isInFile ? rawNameOf(news.identity) : nameOf(news.identity, options.output);
     const bool isKept = report(news.result, named) && syncToDisk(named.output);
+    if (news.result.hasStoredMask) puts("The mask of people that was stored with the burst was used");
     KV params{{"identity", news.identity}};
     if (!isKept) params.push_back({"defer_job_app_save_fail", "not written"});
     ask(DJ_CMD_FINISH, params);
@@ -188,7 +189,10 @@ int storeForLater(const Burst& burst, const Options& options) {
     const KV quick = quickParams(burst, options);
     params.insert(params.end(), quick.begin(), quick.end());
     for (auto& [key, value] : params)
-        if (key == "capture_algo_list") value += ",vyn_algo_upscale";  // the first picture has the full size
+        if (key == "capture_algo_list") {
+            value += ",vyn_algo_upscale";                             // the first picture has the full size
+            if (!options.isRaw) value += ",vyn_algo_kelmar_segment";  // people are looked for while the burst waits
+        }
     const bool isTaken = takeBurst(burst, params);
     ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});
     const std::optional<News> failure = takeNews(false);

@@ -34,6 +34,7 @@ Result readResult(int type, const callback_data_t& from) {
     KV info;
     camVynSetResultInfo(from, type, info);
     result.times = find(info, "resultinfo_vyn_proc_times");
+    result.hasStoredMask = find(info, "pre_proc_result_from_disk") == "1";
     result.errors = find(info, "framework_error_code") + find(info, "capture_error_code");
     if (type == CALLBACK_MSG_CAPTURE_RESULT && from.codecSize > 0) {
         const PlaneLock lock(from.image.imageBuffer, kLockRead);
@@ -49,8 +50,8 @@ Result readResult(int type, const callback_data_t& from) {
 // Called on a thread of the library.
 void onResult(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
     if (results.empty()) return;
-    const bool isFailure = type == CALLBACK_MSG_RELEASE_IMAGES &&
-                           find(results.front().params, "capture_ended_without_picture") == "true";
+    const bool isFailure =
+        type == CALLBACK_MSG_RELEASE_IMAGES && find(results.front().params, "capture_ended_without_picture") == "true";
     if (type == CALLBACK_MSG_CAPTURE_RESULT || isFailure) g_result.set_value(readResult(type, results.front()));
 }
 

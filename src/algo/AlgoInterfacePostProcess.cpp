@@ -24,6 +24,7 @@
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>
 #include <pictral/VYNMetadata.h>
+#include <pictral/VYNPreProcessorResult.h>
 #include <pictral/VynBuffer.h>
 
 #include <system/camera_metadata.h>
@@ -224,6 +225,8 @@ void AlgoInterface::Delivery::deliverCapture() {
     result.params = gReserveValue;
     addParams({"flash_status", "picture_date_time", "jpeg_callback_hardware_buf"});
     result.params.push_back({"defer_picture_format", format});
+    if (data.preProcResult && data.preProcResult->isFromDisk())
+        result.params.push_back({"pre_proc_result_from_disk", "1"});
     if (data.param("burst_capture_type", -1) >= 1)
         addParams({"burst_shot", "burst_capture_type", "defer_job_group_id", "cshot_path"});
     if (data.param("super_text_enable", false)) describeSuperText();

@@ -38,6 +38,13 @@ public:
         const int ret = mWatchdog->timer.arm(seconds);
         VYN_LOGI(ALGO_INTERFACE, "timer create ret: %d, type: %d, timeOut: %ds", ret, static_cast<int>(type), seconds);
     }
+    ~Watch() {
+        if (!mWatchdog) return;
+        const int ret = mWatchdog->timer.destroy(true);
+        VYN_LOGI(ALGO_INTERFACE, "remove timer ret: %d, type: %d", ret, static_cast<int>(mWatchdog->type));
+    }
+    Watch(const Watch&) = delete;
+    Watch& operator=(const Watch&) = delete;
 
 private:
     std::unique_ptr<RunWatchdog> mWatchdog;

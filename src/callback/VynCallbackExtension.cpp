@@ -55,6 +55,7 @@ HandOffBuffer makeHandOffBuffer(const void* jpeg, uint32_t size, const KV& param
     writeGroup(file, params, blocks, false);
     const auto end = static_cast<int32_t>(file.endWriteExtendsionData());
     VYN_LOGI(LOGIC, "endWriteExtendsionData endPos %d", end);
+    if (blocks != SideBlocks::OfCapture) VYN_LOGI(LOGIC, "setAllExtensionDataToQuickJpeg end: endPos=%d", end);
     made.dataSize = end < static_cast<int32_t>(size) ? size : end;  // the picture alone when the writer gave up
     return made;
 }

@@ -7,6 +7,15 @@
 
 namespace android {
 
+namespace {
+
+// Of whole requests the tuning data are kept, too.
+const char* contents(BurstCache::Mode mode) {
+    return mode == BurstCache::MODE_PER_REQUEST ? " include tuning data," : "";
+}
+
+}  // namespace
+
 BurstCache& BurstCache::getInstance() {
     static auto* cache = new BurstCache;
     return *cache;
@@ -34,7 +43,7 @@ int BurstCache::add(Mode mode, int number, int total, Request request) {
             complete.swap(mRequests);
             mLastNumber = 0;
         } else {
-            VYN_LOGI(LOGIC, "CACHE imageInfoBuff size=%d", static_cast<int>(mRequests.size()));
+            VYN_LOGI(LOGIC, "CACHE imageInfoBuff%s size=%d", contents(mode), static_cast<int>(mRequests.size()));
         }
     }
     process(std::move(former));
@@ -55,7 +64,8 @@ int BurstCache::process(std::vector<Request> requests) {
     int result = -1;
     for (Request& request : requests) {
         result = camVynProcessSV(nullptr, request.params, request.frames, request.algos, request.watermark);
-        VYN_LOGI(LOGIC, "PROCESS imageInfoBuff size=%d", static_cast<int>(requests.size()));
+        VYN_LOGI(LOGIC, "PROCESS imageInfoBuff%s size=%d", contents(configuredMode()),
+                 static_cast<int>(requests.size()));
     }
     return result;
 }

@@ -190,7 +190,10 @@ void SimulationReplay::replayFrame(image_info_t& frame, KV& params) {
     Frame& recorded = found->second;
     if (!replayImage(frame, recorded)) return;
     mReplaced[frame.imageBuffer] = name;
-    if (recorded.params && !mIsMultiple) params = withOwnOf(params, *recorded.params);
+    if (!recorded.params)
+        VYN_LOGE(LOGIC, "[SMULT_ERROR] no matched processParams, fileName:%s", name.c_str());
+    else if (!mIsMultiple)
+        params = withOwnOf(params, *recorded.params);
     const VYNVendorTagMap tags = liveVendorTags();
     const auto merge = [&](camera_metadata*& live, const MetaRef& block) {
         camera_metadata* const merged = VYNMetadata::mergeMetadata(live, tags, block.get(), mTags);
@@ -284,6 +287,8 @@ void SimulationReplay::simulationPreviewDecision(decisionResult_info_t& result, 
     const std::lock_guard lock(mMutex);
     const auto [decision, isNew] = mDecisions.try_emplace(capture());
     if (isNew && !loadList(decisionPath(capture()), decision->second)) {
+        VYN_LOGE(LOGIC, "[SMULT_ERROR] load file fail, simulation file does not exist fileName:%s",
+                 decisionPath(capture()).c_str());
         mDecisions.erase(decision);
         return;
     }

@@ -63,7 +63,7 @@ void VYNDump::setDumpPath(const std::string& root) {
     if (!mDebugUIPreviewDumpOpen || createDumpDirectory(mPreviewDumpPath) != 0)
         VYN_LOGI(LOGIC, "failed to create VYN preview dump directory");
     if (createDumpDirectory("") == 0 && createDumpDirectory(mDumpPath + std::string("processdump/")) != 0)
-        VYN_LOGI(ALGO_DUMP, "processdump create failed");
+        VYN_LOGI(ALGO_DUMP, "processdump create failed!");
 }
 
 int VYNDump::createDumpDirectory(std::string path) {

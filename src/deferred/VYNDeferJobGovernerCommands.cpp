@@ -157,8 +157,10 @@ int VYNDeferJobGoverner::start(const Command& command) {
         return DJ_ALREADY_RUNNING;
     }
     if (command.target >= 1 && command.identity != 0 && getValue(command.params, "cancel_before_direct_job", 0) != 0) {
-        VYN_LOGI(LOGIC, "stopBeforeStartDirectJob: triggerIdentity=%ld", command.target);
-        executeForceStop(VYNParamsHolder::get(command.params, "stop_scene"), command.target);
+        const std::string stopScene = VYNParamsHolder::get(command.params, "stop_scene");
+        VYN_LOGI(LOGIC, "stopBeforeStartDirectJob: mStopScene=%s, triggerIdentity=%ld", stopScene.c_str(),
+                 command.target);
+        executeForceStop(stopScene, command.target);
     }
     JobInfo request;
     if (command.target != 0) request = getJobInfoByJobId(command.target);

@@ -115,7 +115,8 @@ void VYNDeferJobGoverner::preInitialise(const KV& params, int simulation, int64_
         if (!mExecuteJobs.empty()) return;
     }
     VYN_LOGI(LOGIC, "isLivePhoto startcapture called");
-    VYN_LOGW(ALGO_LAO, "start FORCE_START defer job");
+    const int64_t identity = getValue(params, "identity", -1);
+    VYN_LOGW(ALGO_LAO, "start FORCE_START defer job: %ld", identity);
     const auto init = mEnv.clientInit();
     mEnv.initDeferJobEnv(init->info.params, init->info.vendorTags, init->info.staticMetadata);
     if (!mHold.acquire(HELD_BY_PRE_INIT)) return;
@@ -124,7 +125,7 @@ void VYNDeferJobGoverner::preInitialise(const KV& params, int simulation, int64_
             const std::lock_guard lock(mJobMutex);
             mEndingCaptures[sequence] = getValue(params, "identity", 0);
         }
-        VYN_LOGI(ALGO_LAO, "cancel FORCE_START defer job");
+        VYN_LOGI(ALGO_LAO, "cancel FORCE_START defer job: %ld", identity);
         mpCaptureManager->cancelProcess({{"identity", "-1"},
                                          {"capture_job_type", "1"},
                                          {"job_level", "4"},

@@ -49,7 +49,7 @@ void logPreviewResult(const char* call, int64_t frameId, const ProcessDataResult
     static const ProcessDataResult kNone;
     const ASDResultData& asd = (result ? result : &kNone)->asd.asdResult;
     VYN_LOGI(LOGIC,
-             "%s previewResutData, frameId: %ld, previewResultData: %p, curHDRScene: %d,currASDIcon: %d, hdrScope: %d",
+             "%spreviewResutData, frameId: %ld, previewResultData: %p, curHDRScene: %d,currASDIcon: %d, hdrScope: %d",
              call, frameId, result, asd.curHDRScene, asd.currASDIcon, asd.hdrScope);
 }
 
@@ -267,7 +267,7 @@ void VYNDeferJobGoverner::Replay::addFrames(std::vector<image_info_t>& images) {
         add(params, "frame_sharpness", sharpness[i]);
         addAddress(params, "preview_result_data_ptr", frame.previewResult);
         add(params, "defer_job_sequence_id", job.mSequence);
-        logPreviewResult("addframe", frame.image.frameId, frame.previewResult);
+        logPreviewResult("addframe ", frame.image.frameId, frame.previewResult);
         const bool isTaken = manager->addFrameBuff(params, {frame.image}) == 0;
         isTaken ? frame.forget() : frame.release();
         images.push_back(frame.image);  // only its numbers

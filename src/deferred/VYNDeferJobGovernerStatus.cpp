@@ -166,7 +166,10 @@ int VYNDeferJobGoverner::executeFinal(int64_t jobId, const std::string& saveFail
     {
         const std::lock_guard lock(mJobMutex);
         const JobPtr job = getJobFromExecutingJobsLocked(jobId, -1);
-        if (!job) return DJ_OK;
+        if (!job) {
+            VYN_LOGE(LOGIC, "job [%ld] not found in mExecuteJobs", jobId);
+            return DJ_OK;
+        }
         if (const DeferJobState state = job->getJobState(); state != DEFER_JOB_PROCESSED) {
             VYN_LOGI(LOGIC, "job %ld finish with error state: %d", jobId, state);  // its replay will end it
             return DJ_OK;
@@ -174,6 +177,7 @@ int VYNDeferJobGoverner::executeFinal(int64_t jobId, const std::string& saveFail
         removeExecutingLocked(job);
         VYN_TRACE_ASYNC_END("DeferJob", job->mSequence);
         if (keeps) {
+            if (saveFailure.empty()) VYN_LOGI(LOGIC, "offline simulation, deferJob change normal");
             saveCacheJobLocked(job, after);
             if (!saveFailure.empty()) VYN_LOGE(LOGIC, "job %ld app save fail!", jobId);
             return DJ_OK;

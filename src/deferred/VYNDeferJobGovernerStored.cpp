@@ -112,7 +112,7 @@ void VYNDeferJobGoverner::readDeferJobFromDiskIfNeed() {
             VYN_LOGE(LOGIC, "report error job %ld after ota!!", job.jobId);
         }
     } else {
-        if (!stored.empty() && mpDeferJobListener) mpDeferJobListener->onJobDiskInfoLoaded(mStoragePath);
+        if (mpDeferJobListener) mpDeferJobListener->onJobDiskInfoLoaded(mStoragePath);
         for (const JobInfo& job : stored) {
             VYN_LOGI(LOGIC, "deferJobInDisk.size %zu job=%s, isValid %d", stored.size(),
                      VYNFileStorage::getJobName(job).c_str(), job.valid);

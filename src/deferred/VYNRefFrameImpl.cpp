@@ -49,6 +49,16 @@ void logInputs(const char* when, const PictralData& record) {
     }
 }
 
+// What the job will be replayed with.
+void logFrames(const CaptureData& capture) {
+    for (size_t j = 0; j < capture.frameItems.size(); ++j) {
+        if (capture.frameItems[j].imageInfos.empty()) continue;
+        const image_info_t& image = capture.frameItems[j].imageInfos.front();
+        VYN_LOGI(LOGIC, "outputData imageInfos: j=%zu, frameId=%lld, role=%d, imageBuffer: %p", j,
+                 static_cast<long long>(image.frameId), image.role, static_cast<void*>(image.imageBuffer));
+    }
+}
+
 }  // namespace
 
 VYNRefFrameImpl::VYNRefFrameImpl(VYNDataCallback data, VYNCaptureManager* manager)
@@ -222,6 +232,7 @@ int VYNRefFrameImpl::processImage(const KV& params, slogan_info_v& watermark, Ca
         out.processItem.params.push_back({"yuvTime_for_defer_job", std::to_string(std::exchange(mYuvTime, 0))});
     }
     closeReleasedImages(out);
+    logFrames(out);
     if (mRefFrameObserver && !holder.get("ref_frame_process_done", false))
         mRefFrameObserver->onRefCancelled(mCaptureData->startItem.params);
     resetData();

@@ -282,7 +282,10 @@ bool JpegInput::convert(const VYNJpegInImage& p010, uint32_t rows) {
     const uint32_t stride = (p010.width + 1) & ~1u, height = (p010.height + 1) & ~1u;
     const size_t lumaSize = size_t{stride} * height;
     mConverted.reset(static_cast<uint8_t*>(VYN_MALLOC(lumaSize * 3 / 2)));
-    if (!mConverted) return false;
+    if (!mConverted) {
+        VYN_LOGE(SW_JPEG, "no memory for malloc, it will lost snapshot!");
+        return false;
+    }
     uint8_t* const chroma = mConverted.get() + lumaSize;
     if (p010.width % 2 != 0 || p010.height % 2 != 0) memset(chroma, 128, lumaSize / 2);
     auto* samples = reinterpret_cast<uint16_t*>(const_cast<uint8_t*>(p010.yData));

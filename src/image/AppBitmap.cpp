@@ -24,7 +24,15 @@ AppBitmap::~AppBitmap() {
 void AppBitmap::lock(uint32_t format) {
     requestAction(JNI_ACTION_LOCK_BITMAP, &mRequest, &mReply);
     const auto address = parseNumber<int64_t>(firstValue(mReply, "jni_reply_bitmap_rgba"), 0);
-    if (address != 0 && readGeometry(format)) mInfo.data = reinterpret_cast<void*>(address);
+    if (address == 0) {
+        VYN_LOGE(LOGIC, "getBufferInfoFromBitmap, AndroidBitmap_lockPixels failed!");
+    } else if (!readGeometry(format)) {
+        VYN_LOGE(LOGIC, "getBufferInfoFromBitmap, get Bitmap info failed!");
+    } else {
+        mInfo.data = reinterpret_cast<void*>(address);
+        VYN_LOGI(LOGIC, "bitmap info, format: %d, width: %d, height: %d, stride: %d", mInfo.format, mInfo.width,
+                 mInfo.height, mInfo.stride);
+    }
 }
 
 bool AppBitmap::readGeometry(uint32_t format) {

@@ -40,6 +40,12 @@ std::string addressOf(const BufferRef& image) {
 
 uint32_t even(uint32_t size) { return size & ~1u; }
 
+void logImage(const char* name, const VYNParamsHolder& params, const std::string& prefix, const char* address) {
+    VYN_LOGI(LOGIC, "%s:%p, imgWidth:%d, imgHeight:%d, imgFormat:%d", name,
+             reinterpret_cast<void*>(params.get<int64_t>(prefix + address, 0)), params.get(prefix + "width", 0),
+             params.get(prefix + "height", 0), params.get(prefix + "format", 0));
+}
+
 }  // namespace
 
 IPUManager::IPUManager(VYNNotifyCallback notify, VYNDataCallback data, void* library)
@@ -235,6 +241,9 @@ bool IPUManager::scaleImage(float factor) {
     VYN_LOGI(LOGIC, "scaleImage E");
     m_paramsHolder->set("need_algo_reinit", 1);
     scaleFocus(factor);
+    if (m_inputImg && !VYNDataUtils::isEqual(factor, m_inputScale, 1e-6f))
+        VYN_LOGI(LOGIC, "scaleSize: %f != lastScaleSize: %f, release pInputImg: %p", factor, m_inputScale,
+                 static_cast<void*>(m_inputImg.get()));
     m_inputScale = factor;
     m_inputImg.reset();
     if (VYNDataUtils::isEqual(factor, 1, 1e-6f)) {
@@ -258,6 +267,7 @@ bool IPUManager::scaleImage(float factor) {
         }
     }
     publish();
+    logImage("inputImgAddr", *m_paramsHolder, "input_image_", "data");
     VYN_LOGI(LOGIC, "scaleImage X");
     return m_inputScale > 0;
 }
@@ -283,6 +293,7 @@ void IPUManager::createOutputImg(float factor) {
     if (needOutputImg(m_paramsHolder)) m_outputImg.reset(allocate(scaledSize(factor)));
     m_outputScale = factor;
     publish();
+    logImage("outputImg", *m_paramsHolder, "output_image_", "addr");
     VYN_LOGI(LOGIC, "createOutputImg X");
 }
 

@@ -63,8 +63,8 @@ void logInput(const decisionInput_info_t& input) {
              "captureMode: %s, multiCameraMode: %d, cameraId: %d, logicalCameraId: %d, piEnable: %d, tripodEnable: "
              "%d,zoomRatio: %f, ultraHighResEnable: %d, scpEnable: %d, filterEnable: %d, neonEable: "
              "%d,mFlowingWaterEnable: %d, mFaceBeautyEnable: %d,mSuperRawEnable: %d, mRecordingCapture: %d, "
-             "mMotionBlurEnable: %d, mAvailableMemory: %lld, mTotalMemory: %lld,mASDMotionState: %d,mIsSupportDCT: %d, "
-             "mIsSupportDCTAndAINR: %d, mAISBracket: %d, mThermalLevel:%d, mAsdMovingObject: %d",
+             "mMotionBlurEnable: %d, mAvailableMemory: %lld, mTotalMemory: %lld, mASDMotionState: %d,mIsSupportDCT: "
+             "%d, mIsSupportDCTAndAINR: %d, mAISBracket: %d, mThermalLevel:%d, mAsdMovingObject: %d",
              input.captureMode, input.multiCameraMode, input.cameraId, input.logicalCameraId, input.piEnable,
              input.tripodEnable, input.zoomRatio, input.ultraHighResEnable, input.scpEnable, input.filterEnable,
              input.neonEnable, input.mFlowingWaterEnable, input.mFaceBeautyEnable, input.mSuperRawEnable,

@@ -49,6 +49,7 @@ void describeFrame(HwRequest& request, unsigned char quality, int mirror, Offlin
     if (VYNMetadata::setMetadata(request.metadata, ANDROID_JPEG_QUALITY, &quality, 1) == 0)
         VYN_LOGI(HW_JPEG, "set quality: %d", quality);
     request.set("com.kelmar.mirror.enable", mirror);
+    VYN_LOGI(HW_JPEG, "set mirror enable: %d", mirror);
     request.set("com.kelmar.group.photo.additional.frames", feature == OFFLINE_ISP_GROUP_PHOTO);
     request.mark(false);
 }

@@ -147,9 +147,11 @@ public:
         mCropX = int64_t((double(window.left) + shift.first) * mWidthRatio);
         mCropY = int64_t((double(window.top) + shift.second) * mHeightRatio);
         mScale = double(mFullWidth) / mWidthRatio / window.width;
-        VYN_LOGI(HW_JPEG, "get com.qti.cropregions dzWindowNoMargin (%d, %d, %u, %u), cropRect (%lld, %lld)",
-                 window.left, window.top, window.width, window.height, static_cast<long long>(mCropX),
-                 static_cast<long long>(mCropY));
+        VYN_LOGI(HW_JPEG, "get com.qti.cropregions dzWindowNoMargin (%d, %d, %u, %u)", window.left, window.top,
+                 window.width, window.height);
+        VYN_LOGI(HW_JPEG, "cropRect (%d, %d, %u, %u)", static_cast<int>(mCropX), static_cast<int>(mCropY),
+                 saturate<uint32_t>(window.width * mWidthRatio), saturate<uint32_t>(window.height * mHeightRatio));
+        logSizes(reference.value_or(IntPair{0, 0}));
     }
 
     int64_t fullWidth() const { return mFullWidth; }
@@ -182,6 +184,20 @@ public:
     }
 
 private:
+    void logSizes(const IntPair& sensor) const {
+        const float inputRatio = float(mInfos.inHeight) / mInfos.inWidth;
+        const float outputRatio = float(mInfos.outHeight) / mInfos.outWidth;
+        if (inputRatio != outputRatio)
+            VYN_LOGI(HW_JPEG, "picture should change ratio(height/width):%f -> %f", inputRatio, outputRatio);
+        else if (!mIsQuadBinned)
+            VYN_LOGI(HW_JPEG, "picture could downscale");
+        VYN_LOGI(HW_JPEG,
+                 "fullInputWidth:%d, fullInputHeight:%d, sensorActiveArrayWidth:%d,sensorActiveArrayHeight:%d, "
+                 "widthRatioMapped:%f, heightRatioMapped:%f",
+                 static_cast<int>(mFullWidth), static_cast<int>(mFullHeight), sensor.first, sensor.second, mWidthRatio,
+                 mHeightRatio);
+    }
+
     const OfflineBufferInfos& mInfos;
     const bool mIsQuadBinned;
     const int64_t mFullWidth, mFullHeight;

@@ -53,7 +53,8 @@ void DataMgr::addPendingJob(RecordRef record, std::shared_ptr<PreProcPipeline> p
             },
             kReleaseDelay);
     };
-    JobRef job = std::make_unique<PendingJob>(jobId, std::move(record), std::move(pipeline), std::move(accessor), released);
+    JobRef job =
+        std::make_unique<PendingJob>(jobId, std::move(record), std::move(pipeline), std::move(accessor), released);
     mPendingJobs.addJob(
         job, [this](int64_t id) { report(id, PreProcJobState::PENDING); },
         [this](int64_t id) { report(id, PreProcJobState::REMOVED); });
@@ -88,24 +89,46 @@ void DataMgr::handleCacheOverflow(ResultRef result) {
     report(jobId, PreProcJobState::WRITING);
     {
         const std::lock_guard lock(mMutex);
-        mWriting.insert(jobId);
+        if (const auto file = mFiles.find(jobId); file != mFiles.end()) {
+            if (file->second != File::WRITTEN) {
+                file->second = File::WRITING_ALONE;
+                return;
+            }
+            return report(jobId, PreProcJobState::DONE_FILE);
+        }
     }
-    mStore->asyncSavePreProcessResult(result.get(), infoOf(jobId),
-                                      [this, result](VYNPreProcessorResult*, bool isWritten) {
-                                          resultWritten(result->getJobId(), isWritten);
-                                      });
+    write(result, File::WRITING_ALONE);
+}
+
+// With the cache locked, a job whose result is there can't be deleted before the store knows of the file.
+void DataMgr::saveProcessResult(const ResultRef& result) {
+    mResults.visit(result->getJobId(), [&] { write(result, File::WRITING); });
+}
+
+void DataMgr::write(const ResultRef& result, File state) {
+    {
+        const std::lock_guard lock(mMutex);
+        mFiles[result->getJobId()] = state;
+    }
+    mStore->asyncSavePreProcessResult(
+        result.get(), infoOf(result->getJobId()),
+        [this, result](VYNPreProcessorResult*, bool isWritten) { resultWritten(result->getJobId(), isWritten); });
 }
 
 void DataMgr::resultWritten(int64_t jobId, bool isWritten) {
-    bool isWanted;
     {
         const std::lock_guard lock(mMutex);
-        isWanted = mWriting.erase(jobId) != 0;
+        if (const auto file = mFiles.find(jobId); file != mFiles.end()) {
+            const bool isAlone = file->second == File::WRITING_ALONE;
+            if (isWritten)
+                file->second = File::WRITTEN;
+            else
+                mFiles.erase(file);  // the cache tries again when it needs the room
+            if (isAlone) report(jobId, isWritten ? PreProcJobState::DONE_FILE : PreProcJobState::REMOVED);
+            return;
+        }
     }
-    if (isWanted)
-        report(jobId, isWritten ? PreProcJobState::DONE_FILE : PreProcJobState::REMOVED);
-    else if (isWritten)
-        mStore->deletePreProcessResult(infoOf(jobId));
+    if (isWritten) mStore->deletePreProcessResult(infoOf(jobId));
 }
 
 bool DataMgr::loadProcessResult(int64_t jobId, bool isAsync) {
@@ -161,14 +184,19 @@ ResultRef DataMgr::fetchProcessResult(int64_t jobId) {
 }
 
 void DataMgr::deleteProcessResult(int64_t jobId) {
+    bool hasFile = false;
     {
         const std::lock_guard lock(mMutex);
-        mWriting.erase(jobId);
+        if (const auto file = mFiles.find(jobId); file != mFiles.end()) {
+            hasFile = file->second == File::WRITTEN;
+            mFiles.erase(file);
+        }
         if (mCopies.erase(jobId) != 0)
             VYN_LOGI(PRE_PROC, "[ DataMgr ] [%ld]: is deleted from backup, and copyResult's size is : %zu", long{jobId},
                      mCopies.size());
     }
     popResult(jobId);
+    if (hasFile) mStore->deletePreProcessResult(infoOf(jobId));  // it may have come after the job was deleted
 }
 
 void DataMgr::backupProcessResult(int64_t jobId) {

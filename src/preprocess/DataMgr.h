@@ -10,7 +10,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 
 namespace android {
 class VYNIOController;
@@ -18,9 +17,9 @@ class VYNIOController;
 
 namespace android::VYNPreProcessorCore {
 
-// What the pre-processor holds of a job, from its reference frame until the job's replay takes the result: waiting jobs,
-// results in memory and in the store, and copies of those that were handed out, in case the replay is stopped. Any
-// thread. Locks: the queue's or the cache's, then those of the observer; mMutex alone.
+// What the pre-processor holds of a job, from its reference frame until the job's replay takes the result: waiting
+// jobs, results in memory and in the store, and copies of those that were handed out, in case the replay is stopped.
+// Any thread. Locks: the queue's or the cache's, then mMutex, then those of the observer.
 class DataMgr {
 public:
     DataMgr(IJobObserver& observer, VYNIOController* store, DelayedCalls& calls);
@@ -35,8 +34,9 @@ public:
     void clearPendingJobQ();
     bool hasPendingJob() const { return !mPendingJobs.empty(); }
 
-    bool addProcessResult(const ResultRef& result);  // false: the job has one
+    bool addProcessResult(const ResultRef& result);       // false: the job has one
     bool loadProcessResult(int64_t jobId, bool isAsync);  // from the store into memory; true also when it is there
+    void saveProcessResult(const ResultRef& result);      // outlives the process; nothing when the replay has taken it
     // It may still be filled; null without one.
     ResultRef fetchProcessResult(int64_t jobId);
     void deleteProcessResult(int64_t jobId);
@@ -44,7 +44,9 @@ public:
 
 private:
     void report(int64_t jobId, PreProcJobState state) { mObserver.onJobStateChanged(jobId, state); }
+    enum class File { WRITING, WRITING_ALONE, WRITTEN };  // alone: no longer in memory
     void handleCacheOverflow(ResultRef result);
+    void write(const ResultRef& result, File state);
     void resultWritten(int64_t jobId, bool isWritten);
     ResultRef popResult(int64_t jobId);
 
@@ -55,7 +57,7 @@ private:
     PreProcessResultCache mResults;
     std::mutex mMutex;  // over the next two
     std::map<int64_t, ResultRef> mCopies;
-    std::set<int64_t> mWriting;  // without those that were deleted meanwhile
+    std::map<int64_t, File> mFiles;  // of this process's results, without those that were deleted meanwhile
 };
 
 }  // namespace android::VYNPreProcessorCore

@@ -22,8 +22,8 @@ bool PreProcessResultCache::push(const ResultRef& result, const StateFunc& added
     }
     ResultRef victim;
     if (mResults.size() >= mCapacity) {
-        auto place = std::find_if(mResults.begin(), mResults.end(),
-                                  [](const ResultRef& other) { return !other->isFromDisk(); });
+        auto place =
+            std::find_if(mResults.begin(), mResults.end(), [](const ResultRef& other) { return !other->isFromDisk(); });
         if (place == mResults.end()) place = mResults.begin();
         victim = std::move(*place);
         mResults.erase(place);
@@ -45,6 +45,11 @@ ResultRef PreProcessResultCache::pop(int64_t jobId, const StateFunc& taken) {
     VYN_LOGI(PRE_PROC, "[ ResQ ] [%zu]: pop job[%ld]", mResults.size(), long{jobId});
     taken(jobId);
     return result;
+}
+
+void PreProcessResultCache::visit(int64_t jobId, const std::function<void()>& found) {
+    const std::lock_guard lock(mMutex);
+    if (find(jobId) != mResults.end()) found();
 }
 
 bool PreProcessResultCache::exists(int64_t jobId) {

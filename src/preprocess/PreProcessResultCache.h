@@ -24,6 +24,7 @@ public:
     bool push(const ResultRef& result, const StateFunc& added, const std::function<void(ResultRef)>& evicted);
     ResultRef pop(int64_t jobId, const StateFunc& taken);
     bool exists(int64_t jobId);
+    void visit(int64_t jobId, const std::function<void()>& found);  // with the cache locked, when it is there
 
 private:
     std::deque<ResultRef>::iterator find(int64_t jobId);

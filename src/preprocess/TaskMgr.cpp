@@ -82,7 +82,10 @@ void TaskMgr::runJob(std::unique_lock<std::mutex>& jobLock, JobRef job) {
     job->record->preProcResult.reset();
 
     jobLock.lock();
-    if (!isDone || job->pipeline->isSetCancelled()) mData.deleteProcessResult(jobId);
+    if (!isDone || job->pipeline->isSetCancelled())
+        mData.deleteProcessResult(jobId);
+    else
+        mData.saveProcessResult(result);
     mRunningJob = nullptr;
     jobLock.unlock();
     const auto cost = std::chrono::steady_clock::now() - begin;

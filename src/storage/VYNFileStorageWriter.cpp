@@ -151,7 +151,11 @@ bool storeItem(const CacheItem& item, const JobInfo& job, const std::string& roo
     std::unique_ptr<const StoredImage> image;
     if (item.imageInfo.imageBuffer) {
         image = std::make_unique<const StoredImage>(item);
-        if (!*image) return false;
+        if (!*image) {
+            VYN_LOGE(LOGIC, "jobId(%lld): the image of frame %lld can't be read", (long long)job.jobId,
+                     (long long)item.imageInfo.frameId);
+            return false;
+        }
     }
     TaskEncoder encoder;
     encode(encoder, item, image.get());

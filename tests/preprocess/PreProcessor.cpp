@@ -141,6 +141,26 @@ TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
     EXPECT_THAT(calls, ElementsAre("init kelmar_segment", "uninit kelmar_segment"));
 }
 
+// The process may die at any time, and a job may be deleted at any time.
+TEST_F(PreProcessor, StoresWhatWasFoundAtOnceAndForTheJobOnly) {
+    const auto files = [&](int64_t identity) {
+        std::vector<long> jobs;
+        std::vector<std::string> without;
+        VYNFileStorage::getPreResList(kStore, jobs, without);
+        return std::count_if(without.begin(), without.end(),
+                             [&](const std::string& path) { return path.ends_with(std::to_string(identity)); });
+    };
+    take(5);
+    EXPECT_TRUE(waitFor([&] { return files(5) == 1; }));
+    preProcessor->getDeferJobListener()->onJobDeleted(5);
+    EXPECT_TRUE(waitFor([&] { return files(5) == 0; }));
+    for (const int64_t identity : {6, 7, 8, 9, 10, 11}) {
+        take(identity);
+        EXPECT_TRUE(waitFor([&] { return files(identity) == 1; })) << identity;
+    }
+    for (const int64_t identity : {6, 7, 8, 9, 10, 11}) EXPECT_EQ(replay(identity), identity);
+}
+
 // Some cameras deliver raw frames with twice the view. The store keeps all of it, a replay shows the middle.
 TEST_F(PreProcessor, LooksAtWhatTheReplayWillSee) {
     phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",

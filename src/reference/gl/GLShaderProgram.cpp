@@ -16,7 +16,10 @@ constexpr int kGuessedLogSize = 4096;
 using Text = std::unique_ptr<char, NativeFree>;
 Text newText(int size) {
     Text text(static_cast<char*>(VYN_MALLOC(static_cast<size_t>(size))));
-    if (text) *text = 0;
+    if (text)
+        *text = 0;
+    else
+        VYN_LOGE(OPEN_GL, "mallco fail!!!");
     return text;
 }
 

@@ -3,6 +3,7 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "model/CameraMap.h"
+#include "reference/select/ExposureTags.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
@@ -11,16 +12,31 @@
 
 namespace android {
 
+namespace {
+
+// 0 without the tag.
+template <class T>
+T read(const FrameTags& frame, const char* name) {
+    const auto value = frame.find<T>(name);
+    if (!value) VYN_LOG_AS(INFO, LOGIC, "CoupleHdrScene", "%s is null", name);
+    return value.value_or(0);
+}
+
+}  // namespace
+
 CoupleHdrScene::CoupleHdrScene(const PictralData& data, int base) {
     const camera_metadata* const metadata = data.logicMetadata[base];
     const VYNVendorTagMap& tags = vendorTags(data.pVendorTAG);
-    isHdr = VYNMetadata::getValue(metadata, tags, "com.qti.stats_control.hdr_detected", 0) != 0;
-    const float faceRatio = VYNMetadata::getValue(metadata, tags, "com.kelmar.aec.faceLumaRatio", 0.f);
+    isHdr = read<int>({metadata, tags}, "com.qti.stats_control.hdr_detected") != 0;
+    const auto faceRatio = read<float>({metadata, tags}, "com.kelmar.aec.faceLumaRatio");
     const float otherLux = VYNMetadata::getValue(metadata, tags, "com.qti.chi.statsaec.AecLux", 0.f);
     const int lux = saturate<int>(VYNMetadata::getValue(metadata, tags, "com.kelmar.rawhdr.isp.luxindex", otherLux));
 
     std::string sensor = getSensorName(metadata, data.pVendorTAG);
-    if (sensor.empty()) sensor = "imx809";
+    if (sensor.empty()) {
+        VYN_LOGI(LOGIC, "get MetaData SensorName is null");
+        sensor = "imx809";
+    }
     const float faceLimit = VYNJsonParser::getJsonValue("COUPLE_HDR_FACE_LUMA_RATIO_THRESHOLD", 0.35f, sensor);
     const int luxLimit = VYNJsonParser::getJsonValue("COUPLE_HDR_LUX_INDEX_THRESHOLD", 280, sensor);
     isFaceDark = faceRatio > 0 && faceRatio <= faceLimit && lux > 0 && lux <= luxLimit;

@@ -177,6 +177,21 @@ void Selection::describeScaledFaces(HybridRawFrame& frame, int index) const {
     }
 }
 
+namespace {
+
+void logPlace(const FrameExposure& before, const FrameExposure& after, bool isLong) {
+    if (before.ev < 0)
+        VYN_LOG_AS(INFO, LOGIC, "takeOneExposure", "2dol case psl ev-- frame");
+    else if (before.ev == 0 && isLong)
+        VYN_LOG_AS(INFO, LOGIC, "takeOneExposure", "2dol case long frame");
+    else if (before.ev == 0)
+        VYN_LOG_AS(INFO, LOGIC, "takeOneExposure",
+                   "2dol case short frame, fAdrcGain %f, EVValue %f, rawInfo->i32EV[frameIndex] %d", before.drcGain,
+                   -6 * std::log2(before.drcGain), after.ev);
+}
+
+}  // namespace
+
 bool Selection::takeOneExposure(HybridRawFrame& frame, int index, bool isByKind, bool isLong) const {
     const VYNBufferInfo& slot = data.vynInputBuff[index];
     VYN_LOGI(LOGIC, "isHR2Dol: %d sensorMode:%d", isHR2Dol, slot.sensorMode);
@@ -185,10 +200,13 @@ bool Selection::takeOneExposure(HybridRawFrame& frame, int index, bool isByKind,
     VYN_LOGI(LOGIC, " DolExposureInfo EV %d %s", frame.ev, pair->toString().c_str());
 
     FrameExposure exposure{frame.sensorGain, frame.ispGain, frame.shutterMs, frame.drcGain, frame.ev};
-    if (isByKind)
+    if (isByKind) {
         exposure.takeByKind(*pair, slot.hdrType);
-    else
+    } else {
+        const FrameExposure before = exposure;
         exposure.takeByPlace(*pair, isLong, index % 2 != 0 || params.get("ais_state", -1) == kOnlyShort);
+        logPlace(before, exposure, isLong);
+    }
     frame.sensorGain = exposure.sensorGain;
     frame.ispGain = exposure.ispGain;
     frame.shutterMs = exposure.shutterMs;

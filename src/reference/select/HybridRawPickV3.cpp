@@ -125,12 +125,19 @@ int Selection::hybridrawGetHardwareBufferInfo(void* hardwareBuffer, HrBufferInfo
 
 int Selection::getHRRefPickFrameV3() {
     HybridRawLibrary& library = selector.mHRPickFrameOps;
-    if (!library.pCreateHybridRawPickFrame || !library.isInit || !library.pPickFrameHandle) {
+    if (!library.pCreateHybridRawPickFrame) {
+        VYN_LOGE(LOGIC, "pParams :%p, mHRPickFrameOps.pCreateHybridRawPickFrame: %p", static_cast<void*>(&data),
+                 reinterpret_cast<void*>(library.pCreateHybridRawPickFrame));
+        return -1;
+    }
+    if (!library.isInit || !library.pPickFrameHandle) {
         VYN_LOGE(LOGIC, "isInit :%d pPickFrameHandle:%p", library.isInit, static_cast<void*>(library.pPickFrameHandle));
         return -1;
     }
     setSensitivityBoost(&data);
-    const int isCropWanted = VYNJsonParser::getJsonValue("com.kelmar.get.crop.from.HR.reference.lib", 0, "");
+    const int cropSetting = VYNJsonParser::getJsonValue("com.kelmar.get.crop.from.HR.reference.lib", -1, "");
+    if (cropSetting == -1) VYN_LOGE(LOGIC, "get com.kelmar.get.crop.from.HR.reference.lib fail");
+    const int isCropWanted = std::max(cropSetting, 0);
     params.set("is_get_crop_from_hr_ref_lib", isCropWanted);
     tellsTuningOfLastFrame = true;
     entryName = "pClarityEvaluateRawPickFrameV3";
@@ -152,6 +159,9 @@ int Selection::getHRRefPickFrameV3() {
         const size_t k = records.size();
         prepareImage(planes, &images.emplace_back());
         hybridrawGetHardwareBufferInfo(data.vynInputBuff[i].imageBuffer, input->buffers[k]);
+        VYN_LOGI(LOGIC, "in frame [%d]: width: %d, height: %d, ptr:%p hwptr:%p nativeHandle:%p", i, planes->width,
+                 planes->height, static_cast<void*>(planes->planes[0].data), input->buffers[k].buffer,
+                 input->buffers[k].nativeHandle);
         HybridRawMetadataV3* const record = records.emplace_back(makeRecord<HybridRawMetadataV3>()).get();
         if (!record) {
             VYN_LOGE(LOGIC, "index:%d meta data is nullptr!", i);
@@ -224,6 +234,7 @@ void Selection::prepareEvs() {
         const int count = std::min(masterNum, inputCount(data));
         const int32_t* const darker = std::find_if(evList, evList + count, [](int32_t ev) { return ev < 0; });
         const int32_t darkerEv = darker < evList + count ? *darker : 0;
+        if (darkerEv < 0) VYN_LOGI(LOGIC, "current capture psl ev-- val:%d", darkerEv);
         const VYNBufferInfo* const frames = data.vynInputBuff;
         for (int i = 0; i < count; ++i) {
             const bool isPaired = (i > 0 && frames[i - 1].frameId == frames[i].frameId) ||
@@ -232,7 +243,8 @@ void Selection::prepareEvs() {
         }
     }
     params.setArray("hr_ev_list", evList, kPublishedEvs);
-    VYN_LOGI(LOGIC, "decision evlist during refframe select: %s", params.get("hr_ev_list").c_str());
+    for (int i = 0; i < inputCount(data); ++i)
+        VYN_LOGI(LOGIC, "decision evlist during refframe select[%d]: %d", i, evList[i]);
 }
 
 // Where the frames overlap.
@@ -242,6 +254,7 @@ void Selection::takeCrop(const HrPickOutput& found, RECT& shown, const PictureSi
     params.setArray("original_ref_lib_offset", offsets, 4);
     VYN_LOGI(LOGIC, "ref lib output crop rect:%u %u %u %u", found.cropOffset[0], found.cropOffset[1],
              found.cropOffset[2], found.cropOffset[3]);
+    VYN_LOGI(LOGIC, "buffer plane size[%u %u]", image.width, image.height);
     const auto width = static_cast<int32_t>(image.width), height = static_cast<int32_t>(image.height);
     RectBase crop = borderOf(Margins(found.cropOffset, width, height), shown, data.capMode, width, height);
     hybridrawAdjustCrop(crop, shown, output, image);

@@ -184,6 +184,8 @@ BufferRef Selection::hybridRawReferenceR2Y(int index) {
                                  quadWidth, quadHeight, static_cast<int>(quad.rowStride / 2), binnedWidth, binnedHeight,
                                  static_cast<int>(plane.rowStride / 2));
     if (status != 0) return nullptr;
+    VYN_LOGI(LOGIC, "align:%d, quad2binningWithROI, quad size: %dx%d, binning size: %dx%d", align, quadWidth,
+             quadHeight, binnedWidth, binnedHeight);
     params.set(kQuickIsBinned, true);
     return binned;
 }

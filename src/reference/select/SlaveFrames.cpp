@@ -101,7 +101,11 @@ void VYNRefFrameSelector::releaseSlaveBuffer(PictralData* data, int baseIndex, i
 
     const Slaves slaves(*data, slaveStart, livePartner(*data, baseIndex));
     slaves.forOthers([&](int i) {
-        closeAppInputImages(data, data->vynInputBuff[i], true);
+        const VYNBufferInfo& slot = data->vynInputBuff[i];
+        VYN_LOGI(LOGIC, "close_app_input_slaves frameNo:%lld, role:%d, imageBuffer:%p, logicMeta: %p, physicMeta: %p",
+                 static_cast<long long>(slot.frameId), slot.role, static_cast<void*>(slot.imageBuffer),
+                 static_cast<void*>(data->logicMetadata[i]), static_cast<void*>(data->physicMetadata[i]));
+        closeAppInputImages(data, slot, true);
         data->releaseInputBuffer(i);
     });
     VYN_LOGI(LOGIC, "masterRole: %d, appInputImagesClosed.size: %zu", data->param("master_role", 0),

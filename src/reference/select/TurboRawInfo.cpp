@@ -104,9 +104,11 @@ void Selection::prepareCapture(int slot) {
     constexpr int kFromCamera = 1;
     settings.gDynamicObEnable = firstOf("SENSOR_BLACK_LEVEL_ISDYNAMIC", sensor, kFromCamera) == kFromCamera;
     settings.dynamicEvObEnable = firstOf("SENSOR_EV_BLACK_LEVEL_SUPPORT", sensor, 0) != 0;
-    VYN_LOGD(LOGIC, "sensor %s : SENSOR_BLACK_LEVEL %s, SENSOR_EV_BLACK_LEVEL %s", sensor.c_str(),
-             settings.gDynamicObEnable ? "is DynamicObEnable From The HAL !!!" : "from json",
-             settings.dynamicEvObEnable ? "is dynamicEvObEnable From The sensor's json file !!!" : "off");
+    if (settings.gDynamicObEnable)
+        VYN_LOGD(LOGIC, "sensor %s : SENSOR_BLACK_LEVEL is DynamicObEnable From The HAL !!!", sensor.c_str());
+    if (settings.dynamicEvObEnable)
+        VYN_LOGD(LOGIC, "sensor %s : SENSOR_EV_BLACK_LEVEL is dynamicEvObEnable From The sensor's json file !!!",
+                 sensor.c_str());
     std::fill_n(rawInfo.whiteLevel, 4, 4095);
     rawInfo.rawFormat = rawFormatOf(slot);
 
@@ -120,8 +122,12 @@ void Selection::prepareCapture(int slot) {
     if (VYNMetadata::getRecord(frame.metadata, ANDROID_COLOR_CORRECTION_GAINS, gains, sizeof(gains)) == sizeof(gains))
         for (int i = 0; i < 4; ++i) rawInfo.wbGain[i] = gains[gainPlaces(rawInfo.rawFormat)[i]];
     rawInfo.enableLsc = firstOf("NIGHT_AI_PURERAW_ENABLE_LSC", sensor, static_cast<int32_t>(rawInfo.enableLsc));
-    settings.deviceOrientation = VYNMetadata::getValue(frame.metadata, ANDROID_JPEG_ORIENTATION, 0);
-    VYN_LOGI(LOGIC, "get device  orientation:%d ", settings.deviceOrientation);
+    const auto orientation = frame.find<int32_t>(ANDROID_JPEG_ORIENTATION);
+    settings.deviceOrientation = orientation.value_or(0);
+    if (orientation)
+        VYN_LOGI(LOGIC, "get device  orientation:%d ", *orientation);
+    else
+        VYN_LOGI(LOGIC, "get device  orientation is null!");
 
     const int lux = frame.luxIndex().value_or(0);
     VYN_LOGI(LOGIC, "previewLuxIndex: %d", lux);
