@@ -4,7 +4,8 @@
 // when a command asks for it, perhaps by a later process. "identity" names it in commands and answers.
 //
 // A picture may come twice, never half: a capture stays stored until the client confirms its picture with
-// DJ_CMD_FINISH. One that can't be processed is told by CALLBACK_MSG_NOTIFY_ERROR.
+// DJ_CMD_FINISH. While two pictures wait for that, no further capture begins. One that can't be processed is told by
+// CALLBACK_MSG_NOTIFY_ERROR.
 
 #include <cstdint>
 
@@ -13,7 +14,7 @@ namespace android {
 // For camVynExcuteDeferJob. What a command answers stands in "resultinfo_defer_job_execute_result", if not said
 // otherwise.
 enum DeferJobExecuteCmd : int32_t {
-    DJ_CMD_START = 0,  // processes "identity", or without one the next by "job_level", and then the others
+    DJ_CMD_START = 0,  // processes one: "identity", or else the one whose turn it is
     DJ_CMD_PAUSE = 1,  // algorithms at work wait
     DJ_CMD_RESUME = 2,
     DJ_CMD_STOP = 3,    // the captures in work go back to the stored ones; "stop_scene" says why
@@ -28,7 +29,7 @@ enum DeferJobExecuteCmd : int32_t {
     DJ_CMD_PHOTO_STATE = 15,       // "jobs_moved_in_trash_bin", "jobs_moved_out_trash_bin": lists of identities
     DJ_CMD_START_PRE_PROCESSOR = 16,  // looks for people in stored captures while nothing else is done
     DJ_CMD_STOP_PRE_PROCESSOR = 17,
-    DJ_CMD_GET_ERROR_JOBS = 18,  // those that failed, in "error_job_ids"
+    DJ_CMD_GET_ERROR_JOBS = 18,  // those that failed, in "error_job_ids"; its result is 1
     DJ_CMD_L1_BOOST = 19         // runs faster for a while
 };
 

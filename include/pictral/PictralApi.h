@@ -120,8 +120,8 @@ PICTRAL_API int camVynStartCapture(const KV& params);
 PICTRAL_API int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params,
                                    const object_info_t& objects, KV& answer);
 // The request: the picture comes as one message 0, or its failure as message 7. frames are those that were added; a
-// watermark stands in parameters "watermark_..." and in byteBufferVector. Not negative when accepted: the number of
-// captures that wait. With -1 the capture stays open, for another request or a cancel.
+// watermark stands in parameters "watermark_..." and in byteBufferVector. Not negative when accepted. With -1 the
+// capture stays open, for another request or a cancel.
 PICTRAL_API int camVynProcessImages(std::vector<image_info_t>& frames, KV& params, const object_info_t& objects,
                                     KV& answer);
 // The same with algorithms and watermark as they are. The watermark's blocks are the library's then, and stay the
@@ -132,7 +132,8 @@ PICTRAL_API int camVynProcessSV(void* handle, const KV& params, const std::vecto
 PICTRAL_API int camVynProcess(void* handle, const KV& params, const std::vector<image_info_t>& frames,
                               const std::vector<std::string>& algos, slogan_info_t& watermark,
                               const KV* unused = nullptr);
-// Ends the open capture without a picture: its images come back with message 7. Not negative when there was none.
+// Ends the open capture without a picture: its images come back with message 7. Without one the
+// result is 0, with version 6 -1.
 PICTRAL_API int camVynCancelProcess(const KV& params, const std::vector<image_info_t>& frames);
 // A command for stored captures: DeferJobCommands.h. -1 without version 6.
 PICTRAL_API int camVynExcuteDeferJob(int command, const KV& params, KV& answer);
