@@ -198,8 +198,20 @@ int VYNRefFrameImpl::addFrameBuff(const std::vector<image_info_t>& images, const
         VYN_LOGE(LOGIC, "ERROR! mode: %d", frame->capMode);
         return -1;
     }
+    keepDataspace(images.front(), params);
     VYN_LOGI(LOGIC, "addFrameBuff end");
     return 0;
+}
+
+// Encoders need it, and stored pixels don't tell it.
+void VYNRefFrameImpl::keepDataspace(const image_info_t& image, const KV& params) {
+    constexpr char kKey[] = "input_buffer_dataspace";
+    const bool isMain = image.role == IMAGE_ROLE_MAIN || image.role == IMAGE_ROLE_FRONT;
+    int dataspace = VYNParamsHolder::get(params, kKey, 0);
+    if (dataspace == 0) camVynBufferGetDataspace(image.imageBuffer, &dataspace);
+    if (!isMain || dataspace == 0) return;
+    mCaptureData->frameItems.back().params.push_back({kKey, std::to_string(dataspace)});
+    mProcessData->pParamsHolder->set(kKey, dataspace);
 }
 
 void VYNRefFrameImpl::setHALTime(const PictralData& record, uint32_t format) {

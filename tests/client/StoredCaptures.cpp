@@ -266,6 +266,26 @@ TEST_F(StoredCaptures, KnowHowSharpTheirFramesAre) {
     EXPECT_EQ(scores[1], scores[3]);
 }
 
+// The files hold only the pixels of a frame.
+TEST_F(StoredCaptures, KeepTheirColours) {
+    const auto takeBt709 = [&](const KV& params) {
+        EXPECT_EQ(start(params), 0);
+        const image_info_t frame = image(1, 200);
+        EXPECT_EQ(camVynBufferSetDataspace(frame.imageBuffer, 0x10C10000), 0);
+        KV answer;
+        EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+        EXPECT_EQ(request(params), 0);
+    };
+    takeBt709(capture(1, 1));
+    const int live = result().brightness;
+    EXPECT_GT(live, 205);
+    takeBt709(later(2, 1));
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().brightness, live);
+    EXPECT_EQ(command(FINISH, id(2)), 0);
+}
+
 // Algorithms work on their input frames, too.
 int spoilFrames(PictralData* data) {
     for (int i = 0; i < data->frameNum; ++i)
