@@ -17,6 +17,8 @@
 #include <pictral/VYNPulvane.h>
 #include <pictral/VynBuffer.h>
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <iterator>
 #include <set>
@@ -237,6 +239,9 @@ int VYNRefFrameImpl::processImage(const KV& params, slogan_info_v& watermark, Ca
     if (!holder.get("is_remap_input_evlist", false)) holder.setArray("input_ev_list:", mInputEvList, kMaxInputFrames);
     mCaptureData->processItem = {storableParams(holder), {}, watermark, std::exchange(mProcessData->depthMap, {})};
     freeExtensionBlocks(takeExtensionBlocks(holder));
+    // The library owns them as in a live request. The replay asks for files when it can use them.
+    for (const char* const key : {"dng_fd", "heif_fd"})
+        if (const int fd = holder.get(key, -1); fd >= 0) close(fd);
     out = *mCaptureData;
     if (out.startItem.params.empty()) VYN_LOGE(LOGIC, "params of the start item is empty.");
     if (mCapVisualEnable != 0) {

@@ -201,6 +201,26 @@ TEST_F(StoredCaptures, CloseTheFilesForTheirPictures) {
     }
 }
 
+// By then the number of a file that the request named may be another file's.
+TEST_F(StoredCaptures, LeaveForeignFilesAlone) {
+    const auto openFile = [&] { return ::open(phone.path("/file").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600); };
+    const int fd = openFile();
+    ASSERT_GE(fd, 0);
+    store(5, 2, {{"dng_fd", std::to_string(fd)}});
+    EXPECT_EQ(fcntl(fd, F_GETFD), -1) << "taken over with the request";
+    settle();
+    const int other = openFile();
+    ASSERT_GE(other, 0);
+    dup2(other, fd);
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_EQ(command(FINISH, id(5)), 0);
+    endGoverner();
+    EXPECT_NE(fcntl(fd, F_GETFD), -1);
+    close(fd);
+    if (other != fd) close(other);
+}
+
 // A recording may give frames up that the capture can do without. The others keep their places: indices name them.
 TEST_F(StoredCaptures, KeepThePlacesOfFramesThatWereGivenUp) {
     algos = "vyn_algo_mfnr";
