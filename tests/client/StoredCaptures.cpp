@@ -306,6 +306,20 @@ TEST_F(StoredCaptures, KeepTheirColours) {
     EXPECT_EQ(command(FINISH, id(2)), 0);
 }
 
+TEST_F(StoredCaptures, TellTheTimeOfTheirPlace) {
+    const auto travelTo = [](const char* zone) {
+        setenv("TZ", zone, 1);
+        tzset();
+    };
+    travelTo("JST-9");
+    store(1, 1, {{"picture_date_time", "1700000000123"}, {"picture_offset_time", "+09:00"}});
+    travelTo("CET-1");
+    EXPECT_EQ(command(START), 0);
+    const std::vector<uint8_t> jpeg = result().jpeg;
+    EXPECT_NE(std::string(jpeg.begin(), jpeg.end()).find("2023:11:15 07:13:20"), std::string::npos);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
 // Algorithms work on their input frames, too.
 int spoilFrames(PictralData* data) {
     for (int i = 0; i < data->frameNum; ++i)
