@@ -14,6 +14,7 @@
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
+#include <system/camera_metadata.h>
 
 #include <atomic>
 #include <cstring>
@@ -318,6 +319,34 @@ TEST_F(StoredCaptures, TellTheTimeOfTheirPlace) {
     const std::vector<uint8_t> jpeg = result().jpeg;
     EXPECT_NE(std::string(jpeg.begin(), jpeg.end()).find("2023:11:15 07:13:20"), std::string::npos);
     EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
+// Self-portraits with the rear camera are turned as they arrive, and they arrive twice.
+TEST_F(StoredCaptures, StandAsUprightAsLiveOnes) {
+    configure({"com.kelmar.rear.self.mirror"});
+    constexpr int32_t kQuarter = 90;
+    const MetaRef camera(allocate_camera_metadata(4, 64));
+    add_camera_metadata_entry(camera.get(), ANDROID_SENSOR_ORIENTATION, &kQuarter, 1);
+    EXPECT_EQ(camVynInit(nullptr, capture(0, 1), {}, camera.get()), 0);
+    std::vector<int32_t> orientations;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     orientations.push_back(
+                         VYNMetadata::getValue(data->logicMetadata[0], ANDROID_JPEG_ORIENTATION, int32_t{-1}));
+                     return 0;
+                 }});
+    for (const bool isStored : {false, true}) {
+        const KV more = {{"rearSelfMode", "1"}}, params = isStored ? later(2, 1, more) : capture(1, 1, more);
+        EXPECT_EQ(start(params), 0);
+        const image_info_t frame = image(1);
+        VYNMetadata::setMetadata(frame.logicMetadata, ANDROID_JPEG_ORIENTATION, &kQuarter, 1);
+        KV answer;
+        EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+        EXPECT_EQ(request(params), 0);
+        if (isStored) command(START, id(2));
+        EXPECT_EQ(result().message, PICTURE);
+    }
+    command(FINISH, id(2));
+    EXPECT_THAT(orientations, ElementsAre(270, 270));
 }
 
 // Algorithms work on their input frames, too.
