@@ -349,6 +349,26 @@ TEST_F(StoredCaptures, StandAsUprightAsLiveOnes) {
     EXPECT_THAT(orientations, ElementsAre(270, 270));
 }
 
+// Cameras under test send frames that only serve to judge their exposure. The base frame's becomes a picture, too.
+TEST_F(StoredCaptures, MayHaveFramesForTheExposure) {
+    for (const bool isStored : {false, true}) {
+        const KV more = {{"quick_jpeg", "true"}, {"quick_jpeg_version", "2"}, {"capture_feature_type", "4"}};
+        const KV params = isStored ? later(2, 3, more) : capture(1, 3, more);
+        EXPECT_EQ(start(params), 0);
+        for (const int role : {0, 0, 200}) {
+            image_info_t frame = image(1 + role);
+            frame.role = role;
+            frame.timestamp = 5;
+            KV answer;
+            EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+        }
+        EXPECT_EQ(request(params), 0);
+        if (isStored) command(START);
+        for (const Result& picture : results(2)) EXPECT_EQ(picture.message, PICTURE);
+    }
+    EXPECT_EQ(command(FINISH, id(2)), 0);
+}
+
 // Algorithms work on their input frames, too.
 int spoilFrames(PictralData* data) {
     for (int i = 0; i < data->frameNum; ++i)
