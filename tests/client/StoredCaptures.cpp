@@ -9,6 +9,7 @@
 #include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
 
+#include <pictral/VYNMemTrace.h>
 #include <pictral/VynBuffer.h>
 
 #include <gmock/gmock.h>
@@ -367,6 +368,44 @@ TEST_F(StoredCaptures, MayHaveFramesForTheExposure) {
         for (const Result& picture : results(2)) EXPECT_EQ(picture.message, PICTURE);
     }
     EXPECT_EQ(command(FINISH, id(2)), 0);
+}
+
+// Reading may unpack raw frames. The memory for that must not grow with the photos that wait.
+TEST_F(StoredCaptures, WaitWithoutBuffers) {
+    constexpr uint32_t kRaw10 = 37;
+    int64_t identity = 0;
+    deinit();
+    algos = "vyn_algo_turbo_hdr";
+    init();
+    for (const size_t expected : {0, 2}) {
+        if (expected > 0) configure({"com.kelmar.vyn.storage.preunpack.enable"});
+        for (int photo = 0; photo < 3; ++photo) {
+            const KV params = later(++identity, 2);
+            EXPECT_EQ(start(params), 0);
+            for (const int frameId : {1, 2}) {
+                image_info_t frame = image(frameId);
+                VYN_BUFFER_RELEASE(frame.imageBuffer);
+                ASSERT_EQ(camVynBufferAllocate(kWidth, kHeight, kRaw10, &frame.imageBuffer, 0x33, nullptr), 0);
+                KV answer;
+                EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+            }
+            EXPECT_EQ(request(params), 0);
+        }
+        settle();
+        for (int tries = 0; standin::liveBuffers() != expected && tries < 100; ++tries)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(standin::liveBuffers(), expected);
+    }
+    std::atomic<uint32_t> format{0};
+    control().on(PROCESS, ALGO_TYPE_TURBO_HDR, {.run = [&](PictralData* data) {
+                     format = PlaneLock(data->vynInputBuff[0].imageBuffer, kLockRead).planes.format;
+                     return 0;
+                 }});
+    EXPECT_EQ(command(START, id(identity)), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_EQ(format, 32u);
+    command(FINISH, id(identity));
+    control().on(PROCESS, ALGO_TYPE_TURBO_HDR, {});
 }
 
 // Algorithms work on their input frames, too.
