@@ -9,6 +9,7 @@
 
 #include <GLES3/gl3.h>
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -20,6 +21,7 @@
 namespace {
 
 using namespace std::chrono_literals;
+using testalgos::REF_INIT;
 using testalgos::REF_PROCESS;
 using testalgos::REF_TEXTURE;
 using testing::ElementsAre;
@@ -105,15 +107,19 @@ protected:
     void request() {
         algos->preprocess(record.get(), [](PictralData*) {});
     }
+    static camera_metadata* newMetadata() {
+        camera_metadata* const none = allocate_camera_metadata(1, 8);
+        camera_metadata* const made = VYNMetadata::copyMetadata(none);
+        free_camera_metadata(none);
+        return made;
+    }
     // The request as the selection ends it: with a share of the base frame.
     static int process(VYNRefFrameProcessor& processor, PictralData& data, int base) {
         data.pParamsHolder->set("jni_custom_data_callback_ptr",
                                 std::to_string(reinterpret_cast<intptr_t>(&AlgoTest::onData)));
         std::vector<VYNBufferInfo> buffers{data.vynInputBuff[base]};
         VYN_BUFFER_ACQUIRE(buffers[0].imageBuffer);
-        camera_metadata* const none = allocate_camera_metadata(1, 8);
-        std::vector<void*> logic{VYNMetadata::copyMetadata(none)}, physic;
-        free_camera_metadata(none);
+        std::vector<void*> logic{newMetadata()}, physic;
         const int result = processor.process(&data, buffers, logic, physic, nullptr);
         EXPECT_TRUE(buffers.empty() && logic.empty());
         return result;
@@ -192,6 +198,26 @@ TEST_F(QuickPicture, WithoutOneTheCaptureGoesOn) {
     EXPECT_EQ(standin::stateOf(record->vynInputBuff[0].imageBuffer).references, 1);
 }
 
+// The record of a start has the first frame only, whichever one its capture will be judged by.
+TEST_F(QuickPicture, AlgorithmsFindTheMetadataOfTheFrameThatPreparesThem) {
+    std::atomic<bool> isThere = false;
+    control.on(REF_INIT, ALGO_TYPE_UPSCALE, {.run = [&](PictralData* data) {
+                   isThere = data->logicMetadata[data->metaIndex] != nullptr;
+                   return 0;
+               }});
+    makeInterface(true);
+    const auto own = capture({ALGO_TYPE_UPSCALE}, {{"quick_jpeg_version", "2"}});
+    for (int i = 0; i < 2; ++i) {
+        addFrame(*own, i);
+        own->logicMetadata[i] = newMetadata();
+    }
+    own->metaIndex = 1;
+    EXPECT_EQ(algos->getRefFrameProcessor()->init(own.get(), VYN_INIT, false), 0);
+    EXPECT_TRUE(control.waitForCall("refInit upscale"));
+    finish();
+    EXPECT_TRUE(isThere);
+}
+
 // ---- raw frames
 
 TEST_F(QuickPicture, OnlyComesWhenItIsWanted) {
@@ -222,19 +248,58 @@ TEST_F(QuickPicture, ARawFrameIsDevelopedAndStaysRawInItsCapture) {
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [](PictralData* data) { return replaceImage(data, kNv21); }});
     makeInterface(true);
     VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
-    const KV chosen = {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}};
+    KV chosen = {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}, {"quick_jpeg_version", "1"}};
+    start({}, chosen, kRaw16, 1);
+    EXPECT_EQ(process(processor, *record, 0), 0);
+    EXPECT_EQ(find(awaitPictures(1)[0], "ref_buffer"), "0") << "nobody is there to develop it";
+    chosen.pop_back();
     for (const bool isReady : {false, true}) {
         start({}, chosen, kRaw16, 1);
         EXPECT_TRUE(!isReady || control.waitForCall("refInit raw2yuv"));
         EXPECT_EQ(process(processor, *record, 0), 0);
-        EXPECT_NE(find(awaitPictures(isReady ? 2 : 1).back(), "ref_buffer"), "0");
+        EXPECT_NE(find(awaitPictures(isReady ? 3 : 2).back(), "ref_buffer"), "0");
         EXPECT_EQ(standin::stateOf(record->vynInputBuff[0].imageBuffer).references, 1);
     }
     // One that can't be developed is no picture; the client hears of the frame all the same.
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.result = 1});
     start({}, chosen, kRaw16, 1);
     EXPECT_EQ(process(processor, *record, 0), 0);
-    EXPECT_EQ(find(awaitPictures(3)[2], "ref_buffer"), "0");
+    EXPECT_EQ(find(awaitPictures(4)[3], "ref_buffer"), "0");
+}
+
+// A camera may deliver more than the user saw. Live frames are cut as they come, stored ones for the quick picture.
+TEST_F(QuickPicture, OfAStoredRawFrameShowsWhatALiveOneWould) {
+    configure(R"("com.kelmar.vyn.raw.input.crop.support": {"type": "int", "value": [1]})");
+    std::vector<std::array<int, 5>> seen;  // the image's width, then the region in it
+    control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [&](PictralData* data) {
+                   VynBufferDesc image;
+                   camVynBufferDesc(data->vynInputBuff[0].imageBuffer, &image);
+                   const rect_info_t& region = data->cropRect;
+                   seen.push_back({int(image.width), region.left, region.top, region.right, region.bottom});
+                   return replaceImage(data, kNv21);
+               }});
+    makeInterface(true);
+    size_t pictures = 0;
+    for (const bool isStored : {false, true}) {
+        const int side = isStored ? 2 * kSide : kSide;
+        const auto own = capture({}, {{"quick_jpeg_version", "2"},
+                                      {"operation_mode", "32816"},
+                                      {"capture_job_type", isStored ? "1" : "0"},
+                                      {"ref_frame_index", "0"},
+                                      {"ref_frame_timestamp", "1000"}});
+        AHardwareBuffer*& frame = own->vynInputBuff[own->frameNum++].imageBuffer;
+        EXPECT_EQ(VYNMemTrace::HardwareBuff::allocate(side, side, kRaw16, &frame, 0x20003, "test", 1), 0);
+        static_cast<android::__tag_rect&>(own->cropRect) = {0, 0, side, side};
+        VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
+        processor.init(own.get(), VYN_QUICK_INIT, false);
+        EXPECT_EQ(process(processor, *own, 0), 0);
+        awaitPictures(++pictures);
+        EXPECT_EQ(own->cropRect.right, side);
+        EXPECT_EQ(standin::stateOf(frame).references, 1);
+    }
+    finish();
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0], seen[1]);
 }
 
 // ---- algorithms on the GPU
