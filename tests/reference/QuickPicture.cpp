@@ -354,10 +354,16 @@ TEST_F(QuickPicture, TextureAlgorithmsWorkOnTheGpuOrElseInMemory) {
         EXPECT_GT(sums.back(), grey) << "white from the other texture";
     }
     EXPECT_THAT(control.calls({"refProcess"}), IsEmpty());
+
+    standin::gl(false);  // the context stays, but shows no more images
+    start({ALGO_TYPE_MFNR, ALGO_TYPE_UPSCALE}, {{"capture_feature_type", "3"}});
+    request();
+    awaitPictures(++pictures);
+    EXPECT_THAT(control.calls({"refProcess"}), ElementsAre("refProcess upscale"));
+    control.forgetCalls();
     record.reset();
     algos.reset();
 
-    standin::gl(false);
     start({ALGO_TYPE_MFNR, ALGO_TYPE_UPSCALE}, {{"capture_feature_type", "3"}});
     request();
     awaitPictures(++pictures);

@@ -122,13 +122,13 @@ bool VYNRefFrameProcessor::runAlgos(PictralData& record) {
         const AlgoType type = record.algoFlag[i];
         const AlgoInterfaceFunc* const algo = mAlgoInterface->getWrapperAlgo(type);
         if (!algo || !mIsInitialised[type]) continue;
-        const bool onTexture = algo->refProcessTexture && isVersion2 && mGl && mGl->takes(slot.imageBuffer);
+        const bool onTexture = algo->refProcessTexture && isVersion2 && mGl && mGl->takes(slot.imageBuffer) &&
+                               mGl->toTexture(slot);
         if (!onTexture && !algo->refProcess) continue;
 
         const std::string name = algoTypeToString(type);
         AutoTimeCalculater timer("VYNRefFrameProcessor::doProcess::" + name, 0, 0);
         if (onTexture) {
-            mGl->toTexture(slot);
             VYN_LOGI(LOGIC, "wrapperRefProcessTexture, texture: %d, hardwarebuffer: %p, algoFlag: %d", slot.textureId,
                      static_cast<void*>(slot.imageBuffer), type);
             algo->refProcessTexture(&record);
