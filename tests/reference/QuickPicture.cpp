@@ -428,6 +428,27 @@ TEST_F(QuickPicture, ADeferredCaptureAlsoGetsAJpegOfTheFullSize) {
     finish();
 }
 
+TEST_F(QuickPicture, TheFullSizePictureIsNotZoomedAgain) {
+    configure(R"("com.kelmar.vyn.upscale.frontzoomsupport": {"type": "int", "value": [1]})");
+    std::vector<int> widths;  // of the part that becomes the picture; 0 for all
+    control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.run = [&](PictralData* data) {
+                   widths.push_back(data->upscaleRect.right - data->upscaleRect.left);
+                   return 0;
+               }});
+    start({ALGO_TYPE_UPSCALE}, {{"capture_job_type", "1"},
+                                {"ref_frame_index", "0"},
+                                {"ref_frame_timestamp", "1000"},
+                                {"zoom_ratio", "2"}});
+    record->capMode = CAP_MODE_FRONT_COMMON;
+    static_cast<android::__tag_rect&>(record->cropRect) = {0, 0, kSide, kSide};
+    VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
+    processor.init(record.get(), VYN_QUICK_INIT, true);
+    EXPECT_EQ(process(processor, *record, 0), 0);
+    awaitPictures(2);
+    finish();
+    EXPECT_THAT(widths, ElementsAre(kSide / 2, 0));
+}
+
 // ---- the client's watermark
 
 TEST_F(QuickPicture, TheClientDrawsAWatermarkMeanwhile) {

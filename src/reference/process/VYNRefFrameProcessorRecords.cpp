@@ -321,6 +321,7 @@ void VYNRefFrameProcessor::describeWork(PictralData& record, PictralData& captur
     params.set("capture_master_pipeline", capture.param("capture_master_pipeline", 1));
     capture.pParamsHolder->set("raw_remosaic_done", 0);
     params.set(kCaptureIndex, capture.param("ref_frame_index", 0));
+    params.set(kCaptureCropType, getCropType(&capture));
     params.set("ref_frame_index", 0);
     params.set("copied_base_frame_index", 0);
     params.set("is_quad_to_binning_done", capture.param("is_quad_to_binning_done", false));
