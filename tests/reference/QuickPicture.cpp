@@ -171,6 +171,18 @@ TEST_F(QuickPicture, ComesOfTheBaseFrameWhichStaysAsItWas) {
                 ElementsAre("refInit upscale", "refProcess upscale", "refProcess upscale", "refUninit upscale"));
 }
 
+TEST_F(QuickPicture, TakesAlongWhatAlgorithmsTellOfIt) {
+    control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.run = [](PictralData* data) {
+                   auto* const told = static_cast<LocalAwbDebugData*>(VYN_MALLOC(sizeof(LocalAwbDebugData)));
+                   *told = {4, static_cast<uint8_t*>(VYN_MALLOC(4))};
+                   data->pParamsHolder->set("local_awb_debuginfo", std::to_string(reinterpret_cast<intptr_t>(told)));
+                   return 0;
+               }});
+    start({ALGO_TYPE_UPSCALE});
+    request();
+    awaitPictures(1);  // the end of the test counts the blocks
+}
+
 TEST_F(QuickPicture, AFailedAlgorithmLeavesNoPictureAndStopsTheOthers) {
     control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.result = 5});
     start({ALGO_TYPE_UPSCALE, ALGO_TYPE_RAW2YUV});

@@ -52,6 +52,7 @@ void copyParams(PictralData& record, const PictralData& capture, bool withBlocks
     record.pParamsHolder = capture.pParamsHolder->copy();
     VYNParamsHolder& params = *record.pParamsHolder;
     for (const char* key : {"thdr_grf_info", "aicutparambmpobj", "local_awb_debuginfo"}) params.remove(key);
+    params.ownsBlocks = true;  // algorithms may name new ones
     withBlocks ? copyExtensionBlocks(params) : static_cast<void>(takeExtensionBlocks(params));
     params.set("ultra_hdr_enable",
                capture.param("ultra_hdr_enable", false) && isConfigured("com.kelmar.vyn.quick.bitmap.uhdr.support"));
