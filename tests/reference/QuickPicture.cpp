@@ -279,6 +279,24 @@ TEST_F(QuickPicture, ARawFrameIsDevelopedAndStaysRawInItsCapture) {
     EXPECT_EQ(find(awaitPictures(4)[3], "ref_buffer"), "0");
 }
 
+// The worker develops while the capture goes on with its frames: that of the picture, and a darker one beside it.
+TEST_F(QuickPicture, TheWorkerGetsRawFramesOfItsOwn) {
+    configure(R"("com.kelmar.vyn.quick.bitmap.r2y.parallel": {"type": "int", "value": [1]})");
+    std::vector<AHardwareBuffer*> developed;
+    control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [&](PictralData* data) {
+                   for (int i = 0; i < data->frameNum; ++i) developed.push_back(data->vynInputBuff[i].imageBuffer);
+                   return replaceImage(data, kNv21);
+               }});
+    start({}, {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}}, kRaw16, 2);
+    std::vector<VYNBufferInfo> buffers{record->vynInputBuff[0], record->vynInputBuff[1]};
+    for (const VYNBufferInfo& frame : buffers) VYN_BUFFER_ACQUIRE(frame.imageBuffer);
+    std::vector<void*> logic, physic;
+    EXPECT_EQ(algos->getRefFrameProcessor()->process(record.get(), buffers, logic, physic, nullptr), 0);
+    finish();
+    ASSERT_EQ(developed.size(), 2u);
+    for (int i = 0; i < 2; ++i) EXPECT_NE(developed[i], record->vynInputBuff[i].imageBuffer) << i;
+}
+
 // A camera may deliver more than the user saw. Live frames are cut as they come, stored ones for the quick picture.
 TEST_F(QuickPicture, OfAStoredRawFrameShowsWhatALiveOneWould) {
     configure(R"("com.kelmar.vyn.raw.input.crop.support": {"type": "int", "value": [1]})");

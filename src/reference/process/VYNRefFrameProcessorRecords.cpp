@@ -358,7 +358,7 @@ void VYNRefFrameProcessor::developRaw(PictralData& record, const PictralData& ca
             return;
         }
     }
-    takeOwnCopy(slot, capture);
+    for (int i = 0; i < record.frameNum; ++i) takeOwnCopy(record.vynInputBuff[i], capture);
     record.algoFlag.insert(record.algoFlag.begin(), ALGO_TYPE_RAW2YUV);
 }
 
