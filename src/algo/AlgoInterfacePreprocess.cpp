@@ -152,7 +152,7 @@ int64_t AlgoInterface::PreprocessPass::execute() {
     if (!params.get("quick_jpeg", false) || params.get("need_clear_pipeline", false)) return runWithoutQuickResult();
     chooseForQuickResult();
     const int64_t timestamp = isFrame(base) ? noteTimestamp() : -1;
-    algos.debug3ASyncProcess(&data, timestamp);
+    if (!isStored) algos.debug3ASyncProcess(&data, timestamp);  // the stored job has these frames, too
     tellManager();
     if (processor) processor->process(&data, buffers, logicMetadata, physicMetadata, &crop);
     params.remove("raw_remosaic_done");  // only the quick result's image was binned
@@ -199,6 +199,7 @@ void AlgoInterface::PreprocessPass::tellManager() {
 int64_t AlgoInterface::PreprocessPass::runDeferredJob() {
     if (selector) selector->updateParamsBeforExecuteDeferJob(&data);
     const int64_t timestamp = params.get<int64_t>("ref_frame_timestamp", -1);
+    if (params.get("quick_jpeg", false)) algos.debug3ASyncProcess(&data, timestamp);
     tellManager();
     VYN_LOGI(LOGIC, "execute defer job, refTimestamp=%lld", static_cast<long long>(timestamp));
     callback(&data);

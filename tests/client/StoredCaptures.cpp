@@ -233,6 +233,29 @@ TEST_F(StoredCaptures, KeepThePlacesOfFramesThatWereGivenUp) {
 }
 
 // The choice among the frames asks for it.
+// Developers have cameras send frames that only serve to judge exposure, focus and white balance.
+TEST_F(StoredCaptures, DoWithoutTheFramesThatServeToJudgeTheCamera) {
+    constexpr int kJudgingRole = 200;
+    for (const bool isInMemory : {true, false}) {
+        SCOPED_TRACE(isInMemory);
+        const KV params = later(5, 3, {{"quick_jpeg", "true"}, {"quick_jpeg_version", "2"}});
+        EXPECT_EQ(start(params), 0);
+        EXPECT_EQ(frame(params, 1), 0);
+        image_info_t judging = image(2, 10);
+        judging.role = kJudgingRole;
+        KV answer;
+        EXPECT_EQ(camVynAddFrameBuff({judging}, params, {}, answer), 0);
+        EXPECT_EQ(frame(params, 3), 0);
+        EXPECT_EQ(request(params), 0);
+        if (!isInMemory) settle();
+        EXPECT_EQ(command(START), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(command(FINISH, id(5)), 0);
+    }
+}
+
 TEST_F(StoredCaptures, KnowHowSharpTheirFramesAre) {
     endGoverner();
     phone.library("/odm/lib64/libquillclarity.so", COMPANIONS_DIR "/libquillclarity.so");
