@@ -271,9 +271,10 @@ TEST_F(HybridRaw, TheQuickPictureShowsWhatTheUserSaw) {
     const int32_t middle[] = {160, 120, 320, 240};
     std::copy(std::begin(middle), std::end(middle), &words[99]);
     for (const bool isNewer : {false, true}) {
-        configure(isNewer);
+        configure(isNewer, ", " + entry("com.kelmar.vyn.hybridraw.release.useless.buffer", 1));
         newCapture(52, 0);
         set("quick_jpeg_version", 2);
+        set("need_call_add_frame", false);  // the newer library's choice costs the blurred frames their images
         burst->staticMetadata = fixed.get();
         addRaw(3, 1);
         for (int i = 0; i < 3; ++i) tagRecord(i, "com.kelmar.InputMetadataOpticalZoomVYN", words);
