@@ -212,6 +212,26 @@ TEST_F(HybridRaw, TheBaseFrameGetsTheTuningOfTheLastOne) {
     }
 }
 
+// Of the second camera's frames, which stand behind, only one is kept.
+TEST_F(HybridRaw, TheBaseFrameOfAPortraitGetsThatTuningToo) {
+    constexpr char kGain[] = "com.kelmar.local.gain.to.lsc";
+    for (const bool isStored : {false, true}) {
+        configure(true);
+        newCapture(52, 0);
+        set("capture_job_type", isStored ? 1 : 0);
+        set("need_call_add_frame", false);
+        set("jni_custom_data_callback_ptr",
+            reinterpret_cast<int64_t>(+[](int, const std::vector<callback_data_t>&, void*, const KV&) {}));
+        burst->capMode = CAP_MODE_PORTRAIT;
+        burst->algoFlag = {ALGO_TYPE_HYBRIDRAW, ALGO_TYPE_BOKEH};
+        addRaw(3, 1);
+        for (int i = 0; i < 3; ++i) add(picture(false, kRaw16), 1);
+        for (int i = 0; i < 6; ++i) tag(i, kGain, std::vector<int32_t>{i % 3 == 2 ? 7 : 1});
+        EXPECT_EQ(choose(), 1);
+        EXPECT_EQ(VYNMetadata::getValue(burst->logicMetadata[1], tags, kGain, 0), 7) << isStored;
+    }
+}
+
 TEST_F(HybridRaw, PortraitsMeasureDepthWithTheShortExposure) {
     newCapture(61, 4);
     burst->capMode = CAP_MODE_PORTRAIT;
