@@ -290,17 +290,25 @@ TEST_F(HybridRaw, TheQuickPictureShowsWhatTheUserSaw) {
     words[47] = 480;
     const int32_t middle[] = {160, 120, 320, 240};
     std::copy(std::begin(middle), std::end(middle), &words[99]);
-    for (const bool isNewer : {false, true}) {
+    const RECT regions[4] = {{}, {160, 120, 320, 240}, {}, {0, 0, 640, 480}};  // of a phone with one camera
+    for (const auto& [isNewer, isOnlyCamera] :
+         {std::pair(false, false), std::pair(false, true), std::pair(true, false), std::pair(true, true)}) {
         configure(isNewer, ", " + entry("com.kelmar.vyn.hybridraw.release.useless.buffer", 1));
         newCapture(52, 0);
         set("quick_jpeg_version", 2);
         set("need_call_add_frame", false);  // the newer library's choice costs the blurred frames their images
         burst->staticMetadata = fixed.get();
         addRaw(3, 1);
-        for (int i = 0; i < 3; ++i) tagRecord(i, "com.kelmar.InputMetadataOpticalZoomVYN", words);
+        for (int i = 0; i < 3; ++i) {
+            if (isOnlyCamera)
+                tagRecord(i, "com.qti.cropregions.crop_regions", regions);
+            else
+                tagRecord(i, "com.kelmar.InputMetadataOpticalZoomVYN", words);
+        }
         rect_info_t crop;
         EXPECT_EQ(choose(&crop), 1);
-        EXPECT_EQ(std::tuple(crop.left, crop.top, crop.right, crop.bottom), std::tuple(160, 120, 480, 360)) << isNewer;
+        EXPECT_EQ(std::tuple(crop.left, crop.top, crop.right, crop.bottom), std::tuple(160, 120, 480, 360))
+            << isNewer << isOnlyCamera;
     }
 }
 
