@@ -292,6 +292,19 @@ TEST_F(StoredCaptures, DoNotWaitForACaptureThatWasLeftOpen) {
     }
 }
 
+// Its pictures have identities of their own.
+TEST_F(StoredCaptures, DoNotWaitForABurstThatIsOver) {
+    store(1);
+    const KV burst{{"burst_shot", "true"}};
+    EXPECT_EQ(start(capture(2, 1, burst)), 0);
+    EXPECT_EQ(frame(capture(3, 1, burst), 1), 0);
+    EXPECT_EQ(request(capture(3, 1, burst)), 0);
+    EXPECT_EQ(result().identity, 3);
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 1);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
 // Between two of them the algorithms may be given up, or be about to be. A serial mode would leave them out then.
 TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
     configure({"com.kelmar.algo.uninit.delay.time"});
