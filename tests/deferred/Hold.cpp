@@ -10,8 +10,8 @@
 
 namespace {
 
-// A camera's late frame and the next start both wait for a stored capture. The frames of the new capture may come behind
-// the late one, on the same thread.
+// A camera's late frame and the next start both wait for a stored capture. The frames of the new capture may come
+// behind the late one, on the same thread.
 TEST(Hold, KeepsNoLateFrameWaitingForTheNextCapture) {
     for (int i = 0; i < 50; ++i) {
         ManagerHold hold;
