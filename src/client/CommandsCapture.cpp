@@ -74,14 +74,15 @@ struct DataSize {
           height(planes.height),
           stride(planes.planes[0].rowStride),
           scanline(planes.planes[0].scanline) {
-        const auto given = [&params](const char* key) {
-            return static_cast<uint32_t>(std::max(VYNParamsHolder::get<int>(params, key), 0));
+        const auto given = [&params](const char* key) { return VYNParamsHolder::get<int>(params, key); };
+        if (given("buffer_input_width") < 1 || given("buffer_input_height") < 1) return;
+        const auto limit = [&given](uint32_t& size, const char* key) {  // what isn't told stays as the buffer has it
+            if (given(key) > 0) size = std::min(size, static_cast<uint32_t>(given(key)));
         };
-        if (!given("buffer_input_width") || !given("buffer_input_height")) return;
-        width = std::min(width, given("buffer_input_width"));
-        height = std::min(height, given("buffer_input_height"));
-        stride = std::min(stride, given("buffer_input_stride"));
-        scanline = std::min(scanline, given("buffer_input_scanline"));
+        limit(width, "buffer_input_width");
+        limit(height, "buffer_input_height");
+        limit(stride, "buffer_input_stride");
+        limit(scanline, "buffer_input_scanline");
     }
     bool fills(const VynBufferPlanes& planes) const { return width == planes.width && height == planes.height; }
 };
@@ -138,7 +139,8 @@ public:
         const DataSize size(lock.planes, mParams);
         const int hash = param("imagereader_hash", 0);
         const int held = camVynGetHoldBuffers(nullptr, hash);
-        FrameMode mode = size.fills(lock.planes) ? borrow(lock.planes, hash, held) : FRAME_COPY;
+        const int waiting = framesForEachReader(hash);
+        FrameMode mode = size.fills(lock.planes) ? borrow(lock.planes, hash, waiting + held) : FRAME_COPY;
         if (mode == FRAME_COPY && !copy(size, lock.planes)) mode = FRAME_FAILED;
         VYN_LOGI(LOGIC,
                  "with %s, format: %d, bufferInfo: %d %d %d %d, dataInfo: %d %d %d %d, imageBuffer: %p, hash: %d, "
@@ -163,18 +165,19 @@ private:
         return referenceOf(mIn, key) ? getMetadataPtrFromOjectRef(mEnv, textsOf(mIn, key)) : 0;
     }
 
+    // Those that wait for the request, this one's image reader among them.
+    static int framesForEachReader(int hash) {
+        const std::lock_guard lock(g_ImageVectorMtx);
+        g_ImageReaderHashs.insert(hash);
+        return static_cast<int>(g_ImageVector.size() / g_ImageReaderHashs.size());
+    }
+
     // The application's own buffer, when it can spare it.
-    FrameMode borrow(const VynBufferPlanes& planes, int hash, int held) {
-        int waiting;
-        {
-            const std::lock_guard lock(g_ImageVectorMtx);
-            g_ImageReaderHashs.insert(hash);
-            waiting = static_cast<int>(g_ImageVector.size() / g_ImageReaderHashs.size());
-        }
+    FrameMode borrow(const VynBufferPlanes& planes, int hash, int lent) {
         if (param("video_snapshot", false) || (planes.format == kRaw16 && param("is_reprocess_frame", false)))
             return FRAME_COPY;
         if (const int64_t object = referenceOf(mIn, g_KeyAddFrame_imageBufObj);
-            object != 0 && waiting + held < param("max_hold_images", 0)) {
+            object != 0 && lent < param("max_hold_images", 0)) {
             frame.imageBufferObj = newGlobalRef(mEnv, object);
             if (frame.imageBufferObj == 0) return FRAME_COPY;  // nothing would keep it
             frame.hash = hash;

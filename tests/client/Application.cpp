@@ -29,6 +29,29 @@ TEST_F(Application, GetsThePictureAndEachFrameBackThatItLent) {
     EXPECT_EQ(info(transactions[0], "resultinfo_identity"), "1");
 }
 
+// Its place in the buffer is told by width and height alone.
+TEST_F(Application, GetsThePartOfAFrameThatItNames) {
+    begin();
+    const auto params = capture(1, 1);
+    start(params);
+    EXPECT_EQ(frame(params, 1, {{"buffer_input_width", "32"}, {"buffer_input_height", "24"}}), COPY);
+    EXPECT_EQ(request(params), "0");
+    const auto transactions = app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE);
+    EXPECT_NEAR(brightness(transactions[0]), 128, 2);
+}
+
+// Each image reader has as many to spare, also when the frames of another one are copied.
+TEST_F(Application, LendsFramesOfEachOfItsImageReaders) {
+    begin();
+    const auto params = capture(1, 3);
+    start(params);
+    EXPECT_EQ(frame(params, 1), HOLD);
+    EXPECT_EQ(frame(params, 2, {{"imagereader_hash", "8"}, {"buffer_input_width", "32"}, {"buffer_input_height", "24"}}),
+              COPY);
+    EXPECT_EQ(frame(params, 3), HOLD);
+    send(APP_CMD_CLEAR);
+}
+
 TEST_F(Application, GetsItsFramesBackWhenItClearsACapture) {
     begin();
     const auto params = capture(1, 4);
