@@ -248,13 +248,13 @@ void processRawPair(const KV& params) {
         return;
     }
 
+    const std::lock_guard lock(g_ImageVectorMtx);
+    std::erase_if(g_ImageVector, [&](const image_info_t& image) {
+        return image.imageBuffer == raw.imageBuffer || image.imageBuffer == tuning.imageBuffer;
+    });
     VYN_BUFFER_RELEASE(std::exchange(raw.imageBuffer, static_cast<AHardwareBuffer*>(outputs[0])));
     if (outputs[1])
         VYN_BUFFER_RELEASE(std::exchange(tuning.imageBuffer, static_cast<AHardwareBuffer*>(outputs[1])));
-    const std::lock_guard lock(g_ImageVectorMtx);
-    std::erase_if(g_ImageVector, [&](const image_info_t& image) {
-        return image.frameId == raw.frameId && (image.role == raw.role || image.role == tuning.role);
-    });
     g_SyncImageVector.push_back(raw);
     g_SyncImageVector.push_back(tuning);
 }
@@ -301,7 +301,10 @@ void app_cmd_processImages(TransactMap& in, TransactMap& out) {
     params.insert(params.end(), blocks.begin(), blocks.end());
 
     FrameList frames = takeImages();
+    const size_t unprocessed = frames.images.size();
     if (!frames.processed.empty()) camVynAdjustImagesSeq(frames.images, frames.processed, params);
+    if (frames.images.size() == unprocessed)  // the capture has no use for them
+        for (image_info_t& frame : frames.processed) giveBack(envOf(in), frame);
     const int result = camVynProcessImages(frames.images, params, objects, unused);
     if (result < 0) {
         freeWatermark(blocks, objects);
@@ -315,9 +318,8 @@ void app_cmd_processImages(TransactMap& in, TransactMap& out) {
 
 void releaseImageVector(TransactMap& in) {
     FrameList frames = takeImages();
-    for (image_info_t& frame : frames.images) giveBack(envOf(in), frame);
-    const std::lock_guard lock(g_ImageVectorMtx);
-    g_SyncImageVector = std::move(frames.processed);
+    for (auto* list : {&frames.images, &frames.processed})
+        for (image_info_t& frame : *list) giveBack(envOf(in), frame);
 }
 
 void forgetImages(TransactMap& in) {

@@ -52,6 +52,37 @@ TEST_F(Application, LendsFramesOfEachOfItsImageReaders) {
     send(APP_CMD_CLEAR);
 }
 
+// Raw images that are processed when their tuning data come belong to captures that merge exposures, not to others.
+TEST_F(Application, GetsRawFramesBackThatWereProcessedAhead) {
+    isCreated = true;
+    send(APP_CMD_CREATE, {{g_KeyCreate_vynVersion, {"3"}}});
+    auto params = capture(0, 1);
+    params["capture_algo_list"] = "vyn_algo_raw2yuv,vyn_algo_hdr,vyn_algo_mfll";
+    send(APP_CMD_ALGO_INIT, {{g_KeyAlgoInit_params, list(params)}});
+    const auto sendPair = [&](int number) {
+        EXPECT_EQ(frame(params, number, {}, 32), HOLD);
+        EXPECT_EQ(frame(params, number + 1, {{"image_role", "4"}, {"raw_sync_process_flag", "true"}}), HOLD);
+    };
+    const auto closed = [this] { return app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT, 2).size(); };
+    params["max_hold_images"] = "8";
+
+    sendPair(1);
+    params["capture_algo_list"] = "vyn_algo_mfll";
+    EXPECT_EQ(request(params), "-1");  // no frame is left for it
+    EXPECT_EQ(closed(), 2u);
+    EXPECT_EQ(app.onLoan(), "");
+
+    sendPair(3);
+    send(APP_CMD_CLEAR);
+    EXPECT_EQ(closed(), 2u);
+    EXPECT_EQ(app.onLoan(), "");
+
+    sendPair(5);
+    params["capture_algo_list"] = "vyn_algo_hdr";
+    EXPECT_EQ(request(params), "0");
+    EXPECT_THAT(codes(app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT, 2)), ElementsAre(3, 5, 5));
+}
+
 TEST_F(Application, GetsItsFramesBackWhenItClearsACapture) {
     begin();
     const auto params = capture(1, 4);
