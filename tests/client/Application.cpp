@@ -7,6 +7,9 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <chrono>
 #include <thread>
 
@@ -81,6 +84,31 @@ TEST_F(Application, GetsRawFramesBackThatWereProcessedAhead) {
     params["capture_algo_list"] = "vyn_algo_hdr";
     EXPECT_EQ(request(params), "0");
     EXPECT_THAT(codes(app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT, 2)), ElementsAre(3, 5, 5));
+}
+
+// Into the file that its request names; without an encoder it hears that the file stays empty.
+TEST_F(Application, EncodesItsHeifPictures) {
+    app.answer(JNI_ACTION_DO_HEIFPROCESS, [](TransactMap& request, TransactMap&) {
+        EXPECT_EQ(request["exifData_bufferPlanesWidth_INT_BASIC_"].at(0), std::to_string(kWidth));
+        EXPECT_EQ(write(std::stoi(request["exifData_callBackImgHeifFd_INT_BASIC_"].at(0)), "heif", 4), 4);
+    });
+    for (const bool hasEncoder : {true, false}) {
+        SCOPED_TRACE(hasEncoder);
+        app.answer(JNI_ACTION_GET_HEIF_FLAG, {{"jni_data_bool_heif_jniflag", {hasEncoder ? "1" : "0"}}});
+        begin();
+        const int file = memfd_create("picture", 0);
+        auto params = capture(1, 1);
+        params.insert({{"heif_enable", "true"}, {"heif_fd", std::to_string(dup(file))}});
+        start(params);
+        frame(params, 1);
+        EXPECT_EQ(request(params), "0");
+        const auto result = app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE)[0];
+        EXPECT_EQ(result.request.count(g_KeyCbCap_buffPlanesData), 0u);
+        EXPECT_EQ(info(result, "capture_error_code"), hasEncoder ? "" : "82:-1");
+        EXPECT_EQ(info(result, "vyn_log_trigger"), hasEncoder ? "" : "1");
+        EXPECT_EQ(lseek(file, 0, SEEK_END), hasEncoder ? 4 : 0);
+        close(file);
+    }
 }
 
 TEST_F(Application, GetsItsFramesBackWhenItClearsACapture) {
