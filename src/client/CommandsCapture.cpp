@@ -125,8 +125,12 @@ public:
         sources.buffer = reinterpret_cast<AHardwareBuffer*>(pointerOf(g_KeyAddFrame_metahwbufferObj));
         sources.physicalId = param("physical_id", -1);
         sources.hasOverride = param("hdr_type", -1) == 2;
-        VYN_LOGI(LOGIC, "params: %zu, inputBuffer: %p, logicalMetadataPtr: %ld, physicalMetadataPtr: %ld",
-                 mParams.size(), static_cast<void*>(mBuffer), sources.logicHolder, sources.physicHolder);
+        VYN_LOGI(LOGIC,
+                 "params: %zu, jImageBuffer: %p, jImage: %p, inputBuffer: %p, logicalMetadataPtr: %ld, "
+                 "physicalMetadataPtr: %ld",
+                 mParams.size(), reinterpret_cast<void*>(referenceOf(mIn, g_KeyAddFrame_imageBufObj)),
+                 reinterpret_cast<void*>(referenceOf(mIn, g_KeyAddFrame_imageObj)), static_cast<void*>(mBuffer),
+                 sources.logicHolder, sources.physicHolder);
         if (isTuningRole(frame.role)) return;
         FrameMetadata metadata = copyFrameMetadata(sources);
         frame.logicMetadata = metadata.logic.release();
@@ -272,22 +276,25 @@ void app_cmd_addFrameBuff(TransactMap& in, TransactMap& out) {
     incoming.takeMetadata();
     const FrameMode mode = incoming.takeImage();
     image_info_t& frame = incoming.frame;
-    VYN_LOGI(LOGIC, "frameId: %lld, timestamp: %lld, role: %d, logic meta: %p, physic meta: %p, ret: %d",
-             static_cast<long long>(frame.frameId), static_cast<long long>(frame.timestamp), frame.role,
-             static_cast<void*>(frame.logicMetadata), static_cast<void*>(frame.physicMetadata), mode);
     out[g_KeyAddFrame_result] = {std::to_string(mode)};
 
     KV unused;
     const bool goesOn = g_VynVersion >= kFirstVersionWithFrames;
-    if (mode == FRAME_FAILED || (goesOn && camVynAddFrameBuff({frame}, params, {}, unused) < 0)) {
-        giveBack(envOf(in), frame);
-        return;
-    }
+    const bool isTaken = mode != FRAME_FAILED && (!goesOn || camVynAddFrameBuff({frame}, params, {}, unused) >= 0);
+    size_t count;
     {
         const std::lock_guard lock(g_ImageVectorMtx);
-        g_ImageVector.push_back(frame);
+        if (isTaken) g_ImageVector.push_back(frame);
+        count = g_ImageVector.size();
     }
-    if (!goesOn && VYNParamsHolder::get<bool>(params, "raw_sync_process_flag", false)) processRawPair(params);
+    VYN_LOGI(LOGIC,
+             "frameId: %lld, timestamp: %lld, role: %d, logic meta: %p, physic meta: %p, imageVector size: %zu, ret: %d",
+             static_cast<long long>(frame.frameId), static_cast<long long>(frame.timestamp), frame.role,
+             static_cast<void*>(frame.logicMetadata), static_cast<void*>(frame.physicMetadata), count, mode);
+    if (!isTaken)
+        giveBack(envOf(in), frame);
+    else if (!goesOn && VYNParamsHolder::get<bool>(params, "raw_sync_process_flag", false))
+        processRawPair(params);
 }
 
 void app_cmd_processImages(TransactMap& in, TransactMap& out) {
