@@ -128,6 +128,20 @@ TEST_F(Application, GetsRefusedFramesBackAtOnce) {
     EXPECT_EQ(request(capture(1, 1)), "-1");
 }
 
+TEST_F(Application, KeepsTheFileOfARefusedRequest) {
+    begin();
+    auto params = capture(1, 1);
+    start(params);
+    frame(params, 1);
+    const int file = memfd_create("picture", 0);
+    params.insert({{"heif_enable", "true"}, {"heif_fd", std::to_string(file)}});
+    params.erase("capture_algo_list");
+    EXPECT_EQ(request(params), "-1");
+    app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT);
+    send(APP_CMD_DESTROY);  // ends what still runs
+    EXPECT_EQ(close(file), 0);
+}
+
 // The manager of the first one is still there.
 TEST_F(Application, GetsItsPictureAfterACreateWithAnotherVersion) {
     for (const char* version : {"5", "6"}) {
