@@ -335,7 +335,11 @@ void forgetImages(TransactMap& in) {
     if (g_VynVersion < kFirstVersionWithFrames)
         releaseImageVector(in);
     else
-        takeImages();  // the library has ended their captures
+        forgetOpenCapture();
+}
+
+void forgetOpenCapture() {
+    if (g_VynVersion >= kFirstVersionWithFrames) takeImages();
 }
 
 void clearImages(TransactMap& in) {

@@ -102,7 +102,7 @@ TEST_F(Application, EncodesItsHeifPictures) {
         start(params);
         frame(params, 1);
         EXPECT_EQ(request(params), "0");
-        const auto result = app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE)[0];
+        const auto result = app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT)[0];
         EXPECT_EQ(result.request.count(g_KeyCbCap_buffPlanesData), 0u);
         EXPECT_EQ(info(result, "capture_error_code"), hasEncoder ? "" : "82:-1");
         EXPECT_EQ(info(result, "vyn_log_trigger"), hasEncoder ? "" : "1");
@@ -118,6 +118,19 @@ TEST_F(Application, GetsItsFramesBackWhenItClearsACapture) {
     EXPECT_EQ(frame(params, 1), HOLD);
     send(APP_CMD_CLEAR);
     EXPECT_THAT(codes(app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT)), ElementsAre(5));
+}
+
+// Its frames count neither among those on loan nor among the next request's.
+TEST_F(Application, MayStartAgainWithoutARequest) {
+    begin();
+    for (int64_t identity = 1; identity <= 2; ++identity) {
+        const auto params = capture(identity, 2);
+        EXPECT_EQ(start(params), "0");
+        while (camVynGetHoldBuffers(nullptr, 7) > 0) std::this_thread::yield();
+        EXPECT_EQ(frame(params, 1), HOLD);
+        EXPECT_EQ(frame(params, 2), HOLD);
+    }
+    send(APP_CMD_CLEAR);
 }
 
 TEST_F(Application, GetsRefusedFramesBackAtOnce) {
