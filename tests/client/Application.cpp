@@ -55,6 +55,20 @@ TEST_F(Application, LendsFramesOfEachOfItsImageReaders) {
     send(APP_CMD_CLEAR);
 }
 
+// Requests of a burst may wait for its last one. An image reader that has no image left would wait for them.
+TEST_F(Application, LendsNoMoreFramesThanItHasWhileABurstWaits) {
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               R"({"com.kelmar.continuous.shooting.vyn.cache": {"type": "int", "value": [2]}})");
+    begin("3");
+    for (int number = 1; number <= 4; ++number) {
+        auto params = capture(number, 1);
+        params.insert({{"rec_burst_number", std::to_string(number)}, {"cShotRequestNum", "4"}});
+        EXPECT_EQ(frame(params, number), number <= 2 ? HOLD : COPY);
+        EXPECT_EQ(request(params), "0");
+    }
+    app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE, 4);
+}
+
 // Raw images that are processed when their tuning data come belong to captures that merge exposures, not to others.
 TEST_F(Application, GetsRawFramesBackThatWereProcessedAhead) {
     isCreated = true;
