@@ -434,6 +434,19 @@ TEST_F(StoredCaptures, DoNotWaitForACaptureThatWasLeftOpen) {
     }
 }
 
+// Its pictures have identities of their own.
+TEST_F(StoredCaptures, DoNotWaitForABurstThatIsOver) {
+    store(1);
+    const KV burst{{"burst_shot", "true"}};
+    EXPECT_EQ(start(capture(2, 1, burst)), 0);
+    EXPECT_EQ(frame(capture(3, 1, burst), 1), 0);
+    EXPECT_EQ(request(capture(3, 1, burst)), 0);
+    EXPECT_EQ(result().identity, 3);
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 1);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
 // Between two of them the algorithms may be given up, or be about to be. A serial mode would leave them out then.
 TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
     configure({"com.kelmar.algo.uninit.delay.time"});
@@ -452,6 +465,31 @@ TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
         EXPECT_EQ(command(FINISH, {{"identity", "1"}, {"defer_job_app_save_fail", "again"}}), 0);
     }
     EXPECT_GT(control().calls({"uninit mfll"}).size(), 0u);
+}
+
+// Captures may leave the mode to the initialisation. The client may have changed it since.
+TEST_F(StoredCaptures, KeepTheModeOfTheirOwnInitialisation) {
+    std::vector<VYNCapMode> modes;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     modes.push_back(data->capMode);
+                     return 0;
+                 }});
+    for (const char* name : {"common", "professional"}) {
+        deinit();
+        mode = name;
+        init();
+        KV params = later(mode == "common" ? 1 : 2, 1);
+        std::erase_if(params, [](const auto& pair) { return pair.key == "capture_mode"; });
+        EXPECT_EQ(start(params), 0);
+        EXPECT_EQ(frame(params, 1), 0);
+        EXPECT_EQ(request(params), 0);
+    }
+    for (const int64_t identity : {1, 2, 1, 2}) {
+        EXPECT_EQ(command(START, id(identity)), 0);
+        EXPECT_EQ(result().identity, identity);
+        EXPECT_EQ(command(FINISH, {{"identity", std::to_string(identity)}, {"defer_job_app_save_fail", "again"}}), 0);
+    }
+    EXPECT_THAT(modes, ElementsAre(CAP_MODE_COMMON, CAP_MODE_PROFESSIONAL, CAP_MODE_COMMON, CAP_MODE_PROFESSIONAL));
 }
 
 // A capture may have the algorithms set up that its replay will need, which may still go on when it starts.
