@@ -16,6 +16,7 @@ VYNBufferPool& VYNBufferPool::getInstance() {
 }
 
 void VYNBufferPool::preAllocate(uint32_t width, uint32_t height, uint32_t format, uint64_t usage, int count) {
+    const std::lock_guard oneCall(mAheadMutex);
     const Kind kind{width, height, format, usage};
     const auto idleOnes = [&] {
         std::lock_guard lock(mMutex);

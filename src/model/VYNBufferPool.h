@@ -33,7 +33,8 @@ private:
     };
     AHardwareBuffer* take(const Kind& kind);
 
-    std::mutex mMutex;  // over mIdle; buffers are allocated and released outside it
+    std::mutex mAheadMutex;  // held through preAllocate
+    std::mutex mMutex;       // over mIdle; buffers are allocated and released outside it
     std::vector<Idle> mIdle;
 };
 
