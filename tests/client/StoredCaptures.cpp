@@ -408,6 +408,18 @@ TEST_F(StoredCaptures, WaitWithoutBuffers) {
     control().on(PROCESS, ALGO_TYPE_TURBO_HDR, {});
 }
 
+// The system's statistics know the bytes of those that wait.
+TEST_F(StoredCaptures, CountFromNothingWhenNoneIsLeft) {
+    const char* const path = "/data/system/camera_fernlow/jobSize/deferjob_size.txt";
+    EXPECT_EQ(ask(IS_EXIST), 0);
+    phone.file(path, "5000000000\n");
+    reopen();
+    EXPECT_EQ(ask(IS_EXIST), 0);
+    std::string total;
+    std::ifstream(phone.path(path)) >> total;
+    EXPECT_EQ(total, "0");
+}
+
 // Algorithms work on their input frames, too.
 int spoilFrames(PictralData* data) {
     for (int i = 0; i < data->frameNum; ++i)
