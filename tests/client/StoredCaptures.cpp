@@ -408,6 +408,31 @@ TEST_F(StoredCaptures, WaitWithoutBuffers) {
     control().on(PROCESS, ALGO_TYPE_TURBO_HDR, {});
 }
 
+// A client may describe its camera in the first initialisation only.
+TEST_F(StoredCaptures, KnowTheirCameraInALaterProcess) {
+    constexpr int32_t kQuarter = 90;
+    const MetaRef camera(allocate_camera_metadata(4, 64));
+    add_camera_metadata_entry(camera.get(), ANDROID_SENSOR_ORIENTATION, &kQuarter, 1);
+    EXPECT_EQ(camVynInit(nullptr, capture(0, 1), {}, camera.get()), 0);
+    deinit();
+    init();
+    std::vector<int32_t> found;
+    control().on(
+        PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+            found.push_back(VYNMetadata::getValue(data->staticMetadata, ANDROID_SENSOR_ORIENTATION, int32_t{-1}));
+            return 0;
+        }});
+    take(1, 1);
+    EXPECT_EQ(result().message, PICTURE);
+    store(2, 1);
+    endGoverner();
+    create("VYNVersion6");
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_EQ(command(FINISH, id(2)), 0);
+    EXPECT_THAT(found, ElementsAre(kQuarter, kQuarter));
+}
+
 // The system's statistics know the bytes of those that wait.
 TEST_F(StoredCaptures, CountFromNothingWhenNoneIsLeft) {
     const char* const path = "/data/system/camera_fernlow/jobSize/deferjob_size.txt";

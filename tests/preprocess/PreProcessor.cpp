@@ -98,6 +98,13 @@ protected:
         for (int i = 0; i < 2000 && !isTrue(); ++i) std::this_thread::sleep_for(10ms);
         return isTrue();
     }
+    static int64_t files(int64_t identity) {
+        std::vector<long> jobs;
+        std::vector<std::string> without;
+        VYNFileStorage::getPreResList(kStore, jobs, without);
+        return std::count_if(without.begin(), without.end(),
+                             [&](const std::string& path) { return path.ends_with(std::to_string(identity)); });
+    }
     static size_t runs() { return control().calls({"process kelmar_segment"}).size(); }
 
     android::pipeline::ProcPipelineC steps =
@@ -122,7 +129,7 @@ TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
     preProcessor->getRefObserver()->setQuickTaskBlock(true);
     take(5);
     preProcessor->getRefObserver()->setQuickTaskBlock(false);
-    ASSERT_TRUE(waitFor([] { return runs() == 1; }));
+    ASSERT_TRUE(waitFor([] { return files(5) == 1; }));
     EXPECT_TRUE(isWhole);
     EXPECT_EQ(replay(5), 5);
     EXPECT_EQ(frame, 1);
@@ -143,13 +150,6 @@ TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
 
 // The process may die at any time, and a job may be deleted at any time.
 TEST_F(PreProcessor, StoresWhatWasFoundAtOnceAndForTheJobOnly) {
-    const auto files = [&](int64_t identity) {
-        std::vector<long> jobs;
-        std::vector<std::string> without;
-        VYNFileStorage::getPreResList(kStore, jobs, without);
-        return std::count_if(without.begin(), without.end(),
-                             [&](const std::string& path) { return path.ends_with(std::to_string(identity)); });
-    };
     take(5);
     EXPECT_TRUE(waitFor([&] { return files(5) == 1; }));
     preProcessor->getDeferJobListener()->onJobDeleted(5);
