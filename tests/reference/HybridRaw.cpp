@@ -92,6 +92,9 @@ TEST_F(HybridRaw, OneSharpFrameInABlurredBurstBecomesTheBase) {
             EXPECT_EQ(references[0].imageBuffer, burst->vynInputBuff[3].imageBuffer);
         }
     }
+    newCapture(52, 0);
+    addRaw(5, 3);
+    EXPECT_EQ(VYNRefFrameSelector().getReference(burst.get()), 3) << "before the manager has prepared the library";
 }
 
 // Its frames stand before the others' or among them, and the libraries count them alone.
