@@ -37,10 +37,10 @@ enum AlgoFuncType : uint32_t {
 };
 enum CameraType : int32_t { CAMERA_TYPE_MASTER, CAMERA_TYPE_SLAVE, CAMERA_TYPE_BOTH };
 
-// What the data callback is called for. A capture ends with one message 0, or 7 with "capture_ended_without_picture"
-// when it failed; a preview frame with one message 1 or 2. Notices name their texts in a parameter of the result:
-// "cb_result_ptr" is the address of a std::vector<std::string> of keys and values in turn. Questions also name an
-// OutputParamsFunc, "output_params_cb_ptr", which takes the answer during the call.
+// What the data callback is called for. A capture ends with message 0 (with "ai_cut_enable" one for each picture), or 7
+// with "capture_ended_without_picture"; a preview frame with one message 1 or 2. 4 and 5 have no result. Notices name
+// their texts: "cb_result_ptr", a parameter, is the address of a std::vector<std::string> of keys and values in turn.
+// Questions also name an OutputParamsFunc, "output_params_cb_ptr", which takes the answer during the call.
 enum CallBackMsgType : int32_t {
     CALLBACK_MSG_CAPTURE_RESULT = 0,  // a picture: image.imageBuffer, codecSize (0: not encoded), identity in timeStamp
     CALLBACK_MSG_PREVIEW_RESULT = 1,  // a preview frame, or a capture's quick picture
