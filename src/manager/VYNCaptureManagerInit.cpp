@@ -104,6 +104,15 @@ void VYNCaptureManager::keepSettings(const Settings& settings, bool forDeferJob)
     m_settings = settings;
 }
 
+// Their algorithms may have been initialised before those of another mode.
+void VYNCaptureManager::useDeferJobSettings(const KV& initParams) {
+    const VYNCapMode mode = getVYNCapMode(VYNParamsHolder::get(initParams, "capture_mode"),
+                                          VYNParamsHolder::get<int>(initParams, "camera_id"));
+    keepSettings({mode, VYNParamsHolder::get(initParams, "capture_process_disable_algo_list"),
+                  VYNParamsHolder::get(initParams, "is_from_camera_extension", false)},
+                 true);
+}
+
 VYNCaptureManager::Settings VYNCaptureManager::settingsOf(const PictralData& record) {
     const bool forDeferJob = isDeferred(record) || record.param("init_for_defer_job", 0) != 0;
     const std::lock_guard lock(m_stateMutex);

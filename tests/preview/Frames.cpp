@@ -204,6 +204,43 @@ TEST_F(Frames, FailedNodeIsToldAndNotShown) {
     EXPECT_EQ(VYNParamsHolder::get(info, "preview_error_code"), "13:-3");
 }
 
+TEST_F(Frames, NodesWorkOnWithoutWhatAFailedOneLeft) {
+    create();
+    control().nodes["preview_pf"].inPlace = true;
+    const auto fail = [](auto&, auto&, AlgoPreviewProcessData*) { return -3; };  // and writes nothing
+    control().nodes["preview_lsd"].process = fail;
+    control().nodes["preview_video_pi"].process = fail;
+    control().nodes["preview_video_pi"].inPlace = true;
+    const struct {
+        std::vector<std::string> nodes;
+        int luma;
+    } cases[] = {{{"preview_lsd", "preview_fb"}, 101},
+                 {{"preview_lsd", "preview_pf"}, 101},
+                 {{"preview_fb", "preview_lsd", "preview_pf"}, 102},
+                 {{"preview_fb", "preview_lsd", "preview_aicolor"}, 102},
+                 {{"preview_video_pi", "preview_fb"}, 101},
+                 {{"preview_video_pi", "preview_pf"}, 101},
+                 {{"preview_fb", "preview_video_pi", "preview_pf"}, 102}};
+    for (const bool toWindow : {false, true}) {
+        if (toWindow) window = standin::newWindow();
+        for (const auto& [nodes, luma] : cases) {
+            SCOPED_TRACE(testing::PrintToString(nodes) + (toWindow ? " window" : ""));
+            ASSERT_EQ(init(nodes), 0);
+            ASSERT_EQ(send(1), 0);
+            const Answer got = answer();
+            EXPECT_EQ(got.message, kResult);
+            if (toWindow)
+                EXPECT_THAT(shown(), ElementsAre(luma));
+            else
+                EXPECT_EQ(got.luma, luma);
+        }
+        if (toWindow) continue;
+        ASSERT_EQ(init({"preview_fb", "preview_lsd"}), 0);
+        ASSERT_EQ(send(1), 0);
+        EXPECT_EQ(answer().luma, 101) << "the last one failed";
+    }
+}
+
 TEST_F(Frames, KeptFrameComesBackWhenItsNodeEnds) {
     create();
     static std::vector<AlgoPreviewProcessData*> kept;
