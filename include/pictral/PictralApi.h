@@ -64,7 +64,7 @@ struct vyn_result_info_t {
 struct preview_param_t {
     KV params;
     std::vector<image_info_t> images;
-    ANativeWindow* window = nullptr;  // where the frame is shown; null: it comes back in the result
+    ANativeWindow* window = nullptr;  // where the frame is shown, if "preview_callback_type" is "1"
     slogan_info_t watermark;
     std::vector<std::string> strings;
     KV extra;
@@ -164,15 +164,17 @@ PICTRAL_API void camVynPreviewDestroy();
 // Returns before the nodes are ready.
 PICTRAL_API int camVynPreviewInit(void* handle, const KV& params, const VYNPipelineConfig& config, const KV& vendorTags,
                                   camera_metadata* staticMetadata, const KV& extra);
-// One frame; "identity" and "preview_callback_type" 1 ask for the decision with its answer. With 0 the images, their
-// metadata and metadata buffers stay lent until this frame's message, 1 or 2, which comes exactly once; with anything
+// One frame; "identity" is its time in ns. With "preview_callback_type" "1", here or at the initialisation, the picture
+// goes into the window, or without one into the client's image; else it comes in the result. With 0 the images, their
+// metadata and metadata buffers stay lent until a message 1 or 2 names them, which happens exactly once; with anything
 // else the client keeps them. -1025: too many frames are waiting.
 PICTRAL_API int camVynPreviewProcess(void* handle, preview_param_t& frame, KV& answer);
 PICTRAL_API int camVynPreviewDeinit();  // frames on their way come back
 PICTRAL_API int camVynPreviewStop();    // the nodes are told to stop; the configuration stays
 // Gives back a result's buffer that isn't the client's own; "pipeline_name" says whose it is.
 PICTRAL_API int camVynReleaseBuffer(const KV& params, const object_info_t& objects, KV& answer);
-// Takes an image that a pipeline held back for a capture. False when there is none.
+// Takes the oldest image that a pipeline has kept, with the reference on its buffer. False when there is none, and while
+// the pipeline is off.
 PICTRAL_API bool camVynGetHoldImage(void* handle, const std::string& pipeline, image_info_t& image, KV& answer);
 PICTRAL_API int camVynSetEnableVYNPipeline(const KV& params);  // "pipeline_name", "pipeline_enable" "true"
 PICTRAL_API int camVynSetEnableVYNAlgoNode(const KV& params);  // "algonode_name", "algonode_enable" "true"
