@@ -11,6 +11,9 @@
 
 #include <atomic>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <map>
 #include <thread>
 
 using testalgos::control;
@@ -339,6 +342,30 @@ TEST_F(Frames, ResultsArePairsForClientsThatWantThemSo) {
         EXPECT_EQ(VYNParamsHolder::get(info, "buffer_Timestamp"), wanted == std::string("true") ? "1001" : "");
     }
     inCallback = nullptr;
+}
+
+// Scene detection works on copies, which the client never sent.
+TEST_F(Frames, DumpsShowWhatEachNodeReadAndWrote) {
+    standin::property("persist.vendor.camera.autoImageDump", "true");
+    create();
+    config.components[PREVIEW_PIPELINE_ASD] = component({"preview_asd"});
+    config.components[PREVIEW_PIPELINE_ASD].mPipelineToCopyFrom = "pipeline_default";
+    ASSERT_EQ(init({"preview_fb", "preview_aicolor"}, {{"package_name", "app"}}), 0);
+    while (noticed() < 2) std::this_thread::yield();
+    ASSERT_EQ(send(10), 0);
+    answers(2);
+    std::map<std::string, int> lumas;
+    for (const auto& file :
+         std::filesystem::directory_iterator(phone.path("/sdcard/Android/data/app/files/spdebug/previewdump"))) {
+        const std::string name = file.path().filename();
+        lumas[name.substr(name.find("preview_"))] = std::ifstream(file.path(), std::ios::binary).get();
+    }
+    standin::property("persist.vendor.camera.autoImageDump", nullptr);
+    const std::map<std::string, int> expected = {
+        {"preview_fb_input_0_0.yuv", 100},      {"preview_fb_output_0.yuv", 101},
+        {"preview_aicolor_input_0_0.yuv", 101}, {"preview_aicolor_output_0.yuv", 102},
+        {"preview_asd_input_0_0.yuv", 100},     {"preview_asd_output_0.yuv", 101}};
+    EXPECT_EQ(lumas, expected);
 }
 
 TEST_F(Frames, CaptureOutOfThePreviewLeavesNothingBehind) {
