@@ -116,12 +116,12 @@ PICTRAL_API int camVynBeforeCapture(const KV& params);
 PICTRAL_API int camVynStartCapture(const KV& params);
 // One frame a call. It needs an imageBuffer and a frameId of its own; its metadata tell exposure and orientation, and
 // may be null. With 0 the library owns the frame's references on its buffers and both metadata blocks (allocated with
-// VYNMemTrace or by VYNMetadata::copyMetadata); with -1 the client keeps them.
+// VYNMemTrace or by VYNMetadata::copyMetadata); with -1 the client keeps them. Version 3 takes no frame here.
 PICTRAL_API int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params,
                                    const object_info_t& objects, KV& answer);
-// The request: the picture comes as one message 0, or its failure as message 7. frames are those that were added; a
-// watermark stands in parameters "watermark_..." and in byteBufferVector. Not negative when accepted. With -1 the
-// capture stays open, for another request or a cancel.
+// The request: the picture comes as message 0, or its failure as message 7. frames are those that were added; version 3
+// takes them over here, as above. A watermark stands in parameters "watermark_..." and in byteBufferVector. Not negative
+// when accepted. With -1 the capture stays open, for another request or a cancel.
 PICTRAL_API int camVynProcessImages(std::vector<image_info_t>& frames, KV& params, const object_info_t& objects,
                                     KV& answer);
 // The same with algorithms and watermark as they are. The watermark's blocks are the library's then, and stay the

@@ -37,10 +37,10 @@ enum AlgoFuncType : uint32_t {
 };
 enum CameraType : int32_t { CAMERA_TYPE_MASTER, CAMERA_TYPE_SLAVE, CAMERA_TYPE_BOTH };
 
-// What the data callback is called for. A capture ends with one message 0, or 7 with "capture_ended_without_picture"
-// when it failed; a preview frame with one message 1 or 2. Notices name their texts in a parameter of the result:
-// "cb_result_ptr" is the address of a std::vector<std::string> of keys and values in turn. Questions also name an
-// OutputParamsFunc, "output_params_cb_ptr", which takes the answer during the call.
+// What the data callback is called for. A capture ends with message 0 (with "ai_cut_enable" one for each picture), or 7
+// with "capture_ended_without_picture"; a preview frame with one message 1 or 2. 4 and 5 have no result. Notices name
+// their texts: "cb_result_ptr", a parameter, is the address of a std::vector<std::string> of keys and values in turn.
+// Questions also name an OutputParamsFunc, "output_params_cb_ptr", which takes the answer during the call.
 enum CallBackMsgType : int32_t {
     CALLBACK_MSG_CAPTURE_RESULT = 0,  // a picture: image.imageBuffer, codecSize (0: not encoded), identity in timeStamp
     CALLBACK_MSG_PREVIEW_RESULT = 1,  // a preview frame, or a capture's quick picture
@@ -65,7 +65,7 @@ enum CallBackMsgType : int32_t {
 
 // ---- basic records
 
-// One parameter. A key may occur more than once in a list: look-ups take the first.
+// One parameter. Of several with one key, look-ups in a list take the first, captures and preview frames the last.
 struct params_key_value_t {
     std::string key, value;
 };
@@ -93,7 +93,7 @@ struct PictureSize {
     uint32_t width = 0, height = 0;
 };
 
-// Where the camera cropped a frame, and out of what.
+// Where the library cropped a raw frame that came in, and out of what.
 struct CropedInfo {
     int32_t croped = 0;  // 1 after a crop
     int32_t srcWidth = 0, srcHeight = 0;
@@ -171,7 +171,7 @@ struct image_info_t {
     uint32_t format = 0, width = 0, height = 0, stride = 0;
     int64_t imageBufferObj = 0, imageObj = 0;  // the application's object references; 0: none
     AHardwareBuffer* imageBuffer = nullptr;
-    AHardwareBuffer* tdataBuffer = nullptr;  // released together with imageBuffer
+    AHardwareBuffer* tdataBuffer = nullptr;  // not for clients: their tuning data are images with roles of their own
     camera_metadata* logicMetadata = nullptr;
     camera_metadata* physicMetadata = nullptr;
     int32_t physicCameraId = 0;
@@ -386,7 +386,7 @@ struct callback_data_t {
     bool packFlag = true;
 };
 
-// msgType is a CallBackMsgType. A client gets a context and params only as an application in a virtual machine.
+// msgType is a CallBackMsgType. For preview frames context is a DataCallbackContext, else null; params is empty.
 using VYNDataCallback = void (*)(int msgType, const std::vector<callback_data_t>& results, void* context,
                                  const std::vector<params_key_value_t>& params);
 using VYNNotifyCallback = void (*)(int type, const std::vector<params_key_value_t>& params);
@@ -396,7 +396,7 @@ using VYNBoostCallback = void (*)(int action, int timeoutMs);
 using QuickWatermarkFunc = std::function<void(slogan_info_v&)>;
 using OutputParamsFunc = std::function<void(std::map<std::string, std::vector<std::string>>&)>;
 
-// The context pointer of a data callback.
+// Beside a preview frame's result. It ends with the callback.
 struct DataCallbackContext {
     JavaThreadAttachInfo* attachInfo = nullptr;
     int64_t globalRef = 0;

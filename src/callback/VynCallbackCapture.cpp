@@ -177,6 +177,7 @@ void VynCallbackCapture::setCaptureError() {
     KV errors;
     bool trigger = false;
     VYNErrorCode::getErrorCodeList(errors, trigger);
+    errors.push_back({"vyn_log_trigger", trigger ? "1" : "0"});
     convertKVToVector(errors, mRequest[g_KeyCb_result]);
 }
 

@@ -60,6 +60,14 @@ int BurstCache::flush() {
     return process(std::move(requests));
 }
 
+int BurstCache::heldImages(int hash) {
+    const std::lock_guard lock(mMutex);
+    int count = 0;
+    for (const Request& request : mRequests)
+        for (const image_info_t& frame : request.frames) count += frame.hash != 0 && frame.hash == hash;
+    return count;
+}
+
 int BurstCache::process(std::vector<Request> requests) {
     int result = -1;
     for (Request& request : requests) {

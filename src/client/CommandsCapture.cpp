@@ -74,14 +74,15 @@ struct DataSize {
           height(planes.height),
           stride(planes.planes[0].rowStride),
           scanline(planes.planes[0].scanline) {
-        const auto given = [&params](const char* key) {
-            return static_cast<uint32_t>(std::max(VYNParamsHolder::get<int>(params, key), 0));
+        const auto given = [&params](const char* key) { return VYNParamsHolder::get<int>(params, key); };
+        if (given("buffer_input_width") < 1 || given("buffer_input_height") < 1) return;
+        const auto limit = [&given](uint32_t& size, const char* key) {  // what isn't told stays as the buffer has it
+            if (given(key) > 0) size = std::min(size, static_cast<uint32_t>(given(key)));
         };
-        if (!given("buffer_input_width") || !given("buffer_input_height")) return;
-        width = std::min(width, given("buffer_input_width"));
-        height = std::min(height, given("buffer_input_height"));
-        stride = std::min(stride, given("buffer_input_stride"));
-        scanline = std::min(scanline, given("buffer_input_scanline"));
+        limit(width, "buffer_input_width");
+        limit(height, "buffer_input_height");
+        limit(stride, "buffer_input_stride");
+        limit(scanline, "buffer_input_scanline");
     }
     bool fills(const VynBufferPlanes& planes) const { return width == planes.width && height == planes.height; }
 };
@@ -124,8 +125,12 @@ public:
         sources.buffer = reinterpret_cast<AHardwareBuffer*>(pointerOf(g_KeyAddFrame_metahwbufferObj));
         sources.physicalId = param("physical_id", -1);
         sources.hasOverride = param("hdr_type", -1) == 2;
-        VYN_LOGI(LOGIC, "params: %zu, inputBuffer: %p, logicalMetadataPtr: %ld, physicalMetadataPtr: %ld",
-                 mParams.size(), static_cast<void*>(mBuffer), sources.logicHolder, sources.physicHolder);
+        VYN_LOGI(LOGIC,
+                 "params: %zu, jImageBuffer: %p, jImage: %p, inputBuffer: %p, logicalMetadataPtr: %ld, "
+                 "physicalMetadataPtr: %ld",
+                 mParams.size(), reinterpret_cast<void*>(referenceOf(mIn, g_KeyAddFrame_imageBufObj)),
+                 reinterpret_cast<void*>(referenceOf(mIn, g_KeyAddFrame_imageObj)), static_cast<void*>(mBuffer),
+                 sources.logicHolder, sources.physicHolder);
         if (isTuningRole(frame.role)) return;
         FrameMetadata metadata = copyFrameMetadata(sources);
         frame.logicMetadata = metadata.logic.release();
@@ -138,7 +143,8 @@ public:
         const DataSize size(lock.planes, mParams);
         const int hash = param("imagereader_hash", 0);
         const int held = camVynGetHoldBuffers(nullptr, hash);
-        FrameMode mode = size.fills(lock.planes) ? borrow(lock.planes, hash, held) : FRAME_COPY;
+        const int waiting = framesForEachReader(hash);
+        FrameMode mode = size.fills(lock.planes) ? borrow(lock.planes, hash, waiting + held) : FRAME_COPY;
         if (mode == FRAME_COPY && !copy(size, lock.planes)) mode = FRAME_FAILED;
         VYN_LOGI(LOGIC,
                  "with %s, format: %d, bufferInfo: %d %d %d %d, dataInfo: %d %d %d %d, imageBuffer: %p, hash: %d, "
@@ -163,18 +169,19 @@ private:
         return referenceOf(mIn, key) ? getMetadataPtrFromOjectRef(mEnv, textsOf(mIn, key)) : 0;
     }
 
+    // Those that wait for the request, this one's image reader among them.
+    static int framesForEachReader(int hash) {
+        const std::lock_guard lock(g_ImageVectorMtx);
+        g_ImageReaderHashs.insert(hash);
+        return static_cast<int>(g_ImageVector.size() / g_ImageReaderHashs.size());
+    }
+
     // The application's own buffer, when it can spare it.
-    FrameMode borrow(const VynBufferPlanes& planes, int hash, int held) {
-        int waiting;
-        {
-            const std::lock_guard lock(g_ImageVectorMtx);
-            g_ImageReaderHashs.insert(hash);
-            waiting = static_cast<int>(g_ImageVector.size() / g_ImageReaderHashs.size());
-        }
+    FrameMode borrow(const VynBufferPlanes& planes, int hash, int lent) {
         if (param("video_snapshot", false) || (planes.format == kRaw16 && param("is_reprocess_frame", false)))
             return FRAME_COPY;
         if (const int64_t object = referenceOf(mIn, g_KeyAddFrame_imageBufObj);
-            object != 0 && waiting + held < param("max_hold_images", 0)) {
+            object != 0 && lent < param("max_hold_images", 0)) {
             frame.imageBufferObj = newGlobalRef(mEnv, object);
             if (frame.imageBufferObj == 0) return FRAME_COPY;  // nothing would keep it
             frame.hash = hash;
@@ -245,13 +252,13 @@ void processRawPair(const KV& params) {
         return;
     }
 
+    const std::lock_guard lock(g_ImageVectorMtx);
+    std::erase_if(g_ImageVector, [&](const image_info_t& image) {
+        return image.imageBuffer == raw.imageBuffer || image.imageBuffer == tuning.imageBuffer;
+    });
     VYN_BUFFER_RELEASE(std::exchange(raw.imageBuffer, static_cast<AHardwareBuffer*>(outputs[0])));
     if (outputs[1])
         VYN_BUFFER_RELEASE(std::exchange(tuning.imageBuffer, static_cast<AHardwareBuffer*>(outputs[1])));
-    const std::lock_guard lock(g_ImageVectorMtx);
-    std::erase_if(g_ImageVector, [&](const image_info_t& image) {
-        return image.frameId == raw.frameId && (image.role == raw.role || image.role == tuning.role);
-    });
     g_SyncImageVector.push_back(raw);
     g_SyncImageVector.push_back(tuning);
 }
@@ -269,27 +276,30 @@ void app_cmd_addFrameBuff(TransactMap& in, TransactMap& out) {
     incoming.takeMetadata();
     const FrameMode mode = incoming.takeImage();
     image_info_t& frame = incoming.frame;
-    VYN_LOGI(LOGIC, "frameId: %lld, timestamp: %lld, role: %d, logic meta: %p, physic meta: %p, ret: %d",
-             static_cast<long long>(frame.frameId), static_cast<long long>(frame.timestamp), frame.role,
-             static_cast<void*>(frame.logicMetadata), static_cast<void*>(frame.physicMetadata), mode);
     out[g_KeyAddFrame_result] = {std::to_string(mode)};
 
     KV unused;
     const bool goesOn = g_VynVersion >= kFirstVersionWithFrames;
-    if (mode == FRAME_FAILED || (goesOn && camVynAddFrameBuff({frame}, params, {}, unused) < 0)) {
-        giveBack(envOf(in), frame);
-        return;
-    }
+    const bool isTaken = mode != FRAME_FAILED && (!goesOn || camVynAddFrameBuff({frame}, params, {}, unused) >= 0);
+    size_t count;
     {
         const std::lock_guard lock(g_ImageVectorMtx);
-        g_ImageVector.push_back(frame);
+        if (isTaken) g_ImageVector.push_back(frame);
+        count = g_ImageVector.size();
     }
-    if (!goesOn && VYNParamsHolder::get<bool>(params, "raw_sync_process_flag", false)) processRawPair(params);
+    VYN_LOGI(LOGIC,
+             "frameId: %lld, timestamp: %lld, role: %d, logic meta: %p, physic meta: %p, imageVector size: %zu, ret: %d",
+             static_cast<long long>(frame.frameId), static_cast<long long>(frame.timestamp), frame.role,
+             static_cast<void*>(frame.logicMetadata), static_cast<void*>(frame.physicMetadata), count, mode);
+    if (!isTaken)
+        giveBack(envOf(in), frame);
+    else if (!goesOn && VYNParamsHolder::get<bool>(params, "raw_sync_process_flag", false))
+        processRawPair(params);
 }
 
 void app_cmd_processImages(TransactMap& in, TransactMap& out) {
     if (in.empty()) VYN_LOGE(LOGIC, "dataFromApp is empty");
-    const KV given = captureParamsOf(in, g_KeyProcImages_params);
+    KV given = captureParamsOf(in, g_KeyProcImages_params);
     KV blocks, unused;
     object_info_t objects;
     fillWatermark(in, blocks, objects);
@@ -298,10 +308,15 @@ void app_cmd_processImages(TransactMap& in, TransactMap& out) {
     params.insert(params.end(), blocks.begin(), blocks.end());
 
     FrameList frames = takeImages();
+    const size_t unprocessed = frames.images.size();
     if (!frames.processed.empty()) camVynAdjustImagesSeq(frames.images, frames.processed, params);
+    if (frames.images.size() == unprocessed)  // the capture has no use for them
+        for (image_info_t& frame : frames.processed) giveBack(envOf(in), frame);
     const int result = camVynProcessImages(frames.images, params, objects, unused);
     if (result < 0) {
         freeWatermark(blocks, objects);
+        // A cancel would close the files, which stay the application's.
+        std::erase_if(given, [](const auto& param) { return param.key == "heif_fd" || param.key == "dng_fd"; });
         if (g_VynVersion >= kFirstVersionWithFrames)
             camVynCancelProcess(given, frames.images);
         else
@@ -312,16 +327,19 @@ void app_cmd_processImages(TransactMap& in, TransactMap& out) {
 
 void releaseImageVector(TransactMap& in) {
     FrameList frames = takeImages();
-    for (image_info_t& frame : frames.images) giveBack(envOf(in), frame);
-    const std::lock_guard lock(g_ImageVectorMtx);
-    g_SyncImageVector = std::move(frames.processed);
+    for (auto* list : {&frames.images, &frames.processed})
+        for (image_info_t& frame : *list) giveBack(envOf(in), frame);
 }
 
 void forgetImages(TransactMap& in) {
     if (g_VynVersion < kFirstVersionWithFrames)
         releaseImageVector(in);
     else
-        takeImages();  // the library has ended their captures
+        forgetOpenCapture();
+}
+
+void forgetOpenCapture() {
+    if (g_VynVersion >= kFirstVersionWithFrames) takeImages();
 }
 
 void clearImages(TransactMap& in) {

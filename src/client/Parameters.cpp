@@ -4,6 +4,7 @@
 #include <pictral/VYNDump.h>
 #include <pictral/VYNParamsHolder.h>
 
+#include "client/BurstCache.h"
 #include "client/ClientState.h"
 #include "debug/DumpAlgoList.h"
 
@@ -97,7 +98,8 @@ int camVynGetRuntimeInfo(void*, runtime_info_t& info) {
 }
 
 int camVynGetHoldBuffers(void*, int hash) {
-    return (g_pGoverner ? g_pGoverner->getHoldBuffers(hash) : 0) + (g_manager ? g_manager->getHoldBuffers(hash) : 0);
+    return BurstCache::getInstance().heldImages(hash) + (g_pGoverner ? g_pGoverner->getHoldBuffers(hash) : 0) +
+           (g_manager ? g_manager->getHoldBuffers(hash) : 0);
 }
 
 std::string camVynGetVynVersion() {

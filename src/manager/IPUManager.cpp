@@ -77,6 +77,7 @@ void IPUManager::init(const Params& params) {
     reset();
     m_imageBuffs = std::move(arrays);
     m_paramsHolder->update(*params);
+    m_focus = m_paramsHolder->get("focus_rect");
     for (const char* key : kKeysOfInit) m_paramsHolder->remove(key);
     chooseDumps();
 
@@ -109,8 +110,8 @@ void IPUManager::init(const Params& params) {
     publish();
     if (!isConverted)
         VYN_LOGE(LOGIC, "convertToNv21 failed!");
-    else if (!needOutputImg(m_paramsHolder))
-        scaleImage(1);
+    else if (!needOutputImg(m_paramsHolder) && scaleImage(1))
+        scaleFocus(1);
     m_ipuAlgoInterface.init(m_paramsHolder);
 }
 
@@ -240,7 +241,6 @@ AHardwareBuffer* IPUManager::allocate(Size size) const {
 bool IPUManager::scaleImage(float factor) {
     VYN_LOGI(LOGIC, "scaleImage E");
     m_paramsHolder->set("need_algo_reinit", 1);
-    scaleFocus(factor);
     if (m_inputImg && !VYNDataUtils::isEqual(factor, m_inputScale, 1e-6f))
         VYN_LOGI(LOGIC, "scaleSize: %f != lastScaleSize: %f, release pInputImg: %p", factor, m_inputScale,
                  static_cast<void*>(m_inputImg.get()));
@@ -275,9 +275,8 @@ bool IPUManager::scaleImage(float factor) {
 void IPUManager::scaleFocus(float factor) {
     constexpr const char* kEdges[] = {"refocus_rect_left", "refocus_rect_top", "refocus_rect_width",
                                       "refocus_rect_height"};
-    const std::string text = m_paramsHolder->get("focus_rect");
-    if (text.empty()) return;
-    std::vector<int> rect = VYNDataUtils::splitStringToArray(text);
+    if (m_focus.empty()) return;
+    std::vector<int> rect = VYNDataUtils::splitStringToArray(m_focus);
     for (int& value : rect) value = static_cast<int>(value * factor);
     m_paramsHolder->set("focus_rect", VYNDataUtils::convertArrayToString(rect));
     if (rect.size() != std::size(kEdges)) {
@@ -324,6 +323,7 @@ void IPUManager::publish() {
 void IPUManager::takeParams(const Params& params) {
     const std::map<std::string, std::string> own = m_paramsHolder->getParamsMap();
     m_paramsHolder->update(*params);
+    if (params->contains("focus_rect")) m_focus = params->get("focus_rect");
     for (const char* key : kKeysOfInit)
         if (const auto found = own.find(key); found != own.end())
             m_paramsHolder->set(key, found->second);
@@ -348,12 +348,14 @@ int IPUManager::processImages(const Params& params) {
         m_paramsHolder->set("need_algo_reinit", 0);
     else if (!scaleImage(factor))
         return -1;
+    scaleFocus(factor);
     if (factor != m_outputScale || !m_outputImg) createOutputImg(factor);
     if (m_paramsHolder->get("dump_type", 0) != 0) VYNDataUtils::printfParams(m_paramsHolder, "processImages");
 
     const bool isDone = m_ipuAlgoInterface.process(m_paramsHolder);
     if (isDone && m_isHdr) convertOutput();
     params->update(*m_paramsHolder);
+    if (!m_focus.empty()) params->set("focus_rect", m_focus);  // the caller may send its parameters again
     VYN_LOGI(LOGIC, "processImages X");
     return isDone ? 0 : -1;
 }
@@ -397,6 +399,7 @@ void IPUManager::reset() {
     m_imageBuffs.clear();
     deleteGlobalRef({m_paramsHolder->get("jni_callback_env")}, m_paramsHolder->get<int64_t>("bitmap_color_space", 0));
     m_paramsHolder->clear();
+    m_focus.clear();
 }
 
 }  // namespace android

@@ -71,6 +71,7 @@ private:
     Params m_paramsHolder = std::make_shared<VYNParamsHolderImpl>();
     BufferRef m_originImg, m_inputImg, m_outputImg;  // without an own input image the algorithms read the origin
     float m_inputScale = 0, m_outputScale = 0;       // 0: there is none yet
+    std::string m_focus;                             // the application's "focus_rect", in the origin's pixels
     bool m_isHdr = false;                            // images are P010, the Ultra HDR library is loaded
     std::vector<Block> m_imageBuffs;
     quillalgos::InitItfLogInfoFunc* m_pInitItfLogInfoFunc = nullptr;

@@ -74,7 +74,7 @@ void VYNCaptureManager::init(const init_info& info) {
 
     const int dumpFlag = vynGetDebugPropInt("vendor.kelmar.preview.decision.dump");
     VYN_LOGI(LOGIC, "dumpFlag: %d", dumpFlag);
-    if (dumpFlag == 1) VYNDump::dumpInitParam(record.get(), record->capMode);
+    if (dumpFlag == 1 && !forDeferJob) VYNDump::dumpInitParam(record.get(), record->capMode);
 
     if (!forDeferJob) replaceClient(record.get());
     m_cmdThread.sendCmd(VYN_INIT, record.release(), false, VYN_STREAM_CAPTURE);

@@ -7,6 +7,9 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <chrono>
 #include <thread>
 
@@ -29,6 +32,99 @@ TEST_F(Application, GetsThePictureAndEachFrameBackThatItLent) {
     EXPECT_EQ(info(transactions[0], "resultinfo_identity"), "1");
 }
 
+// Its place in the buffer is told by width and height alone.
+TEST_F(Application, GetsThePartOfAFrameThatItNames) {
+    begin();
+    const auto params = capture(1, 1);
+    start(params);
+    EXPECT_EQ(frame(params, 1, {{"buffer_input_width", "32"}, {"buffer_input_height", "24"}}), COPY);
+    EXPECT_EQ(request(params), "0");
+    const auto transactions = app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE);
+    EXPECT_NEAR(brightness(transactions[0]), 128, 2);
+}
+
+// Each image reader has as many to spare, also when the frames of another one are copied.
+TEST_F(Application, LendsFramesOfEachOfItsImageReaders) {
+    begin();
+    const auto params = capture(1, 3);
+    start(params);
+    EXPECT_EQ(frame(params, 1), HOLD);
+    EXPECT_EQ(frame(params, 2, {{"imagereader_hash", "8"}, {"buffer_input_width", "32"}, {"buffer_input_height", "24"}}),
+              COPY);
+    EXPECT_EQ(frame(params, 3), HOLD);
+    send(APP_CMD_CLEAR);
+}
+
+// Requests of a burst may wait for its last one. An image reader that has no image left would wait for them.
+TEST_F(Application, LendsNoMoreFramesThanItHasWhileABurstWaits) {
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               R"({"com.kelmar.continuous.shooting.vyn.cache": {"type": "int", "value": [2]}})");
+    begin("3");
+    for (int number = 1; number <= 4; ++number) {
+        auto params = capture(number, 1);
+        params.insert({{"rec_burst_number", std::to_string(number)}, {"cShotRequestNum", "4"}});
+        EXPECT_EQ(frame(params, number), number <= 2 ? HOLD : COPY);
+        EXPECT_EQ(request(params), "0");
+    }
+    app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE, 4);
+}
+
+// Raw images that are processed when their tuning data come belong to captures that merge exposures, not to others.
+TEST_F(Application, GetsRawFramesBackThatWereProcessedAhead) {
+    isCreated = true;
+    send(APP_CMD_CREATE, {{g_KeyCreate_vynVersion, {"3"}}});
+    auto params = capture(0, 1);
+    params["capture_algo_list"] = "vyn_algo_raw2yuv,vyn_algo_hdr,vyn_algo_mfll";
+    send(APP_CMD_ALGO_INIT, {{g_KeyAlgoInit_params, list(params)}});
+    const auto sendPair = [&](int number) {
+        EXPECT_EQ(frame(params, number, {}, 32), HOLD);
+        EXPECT_EQ(frame(params, number + 1, {{"image_role", "4"}, {"raw_sync_process_flag", "true"}}), HOLD);
+    };
+    const auto closed = [this] { return app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT, 2).size(); };
+    params["max_hold_images"] = "8";
+
+    sendPair(1);
+    params["capture_algo_list"] = "vyn_algo_mfll";
+    EXPECT_EQ(request(params), "-1");  // no frame is left for it
+    EXPECT_EQ(closed(), 2u);
+    EXPECT_EQ(app.onLoan(), "");
+
+    sendPair(3);
+    send(APP_CMD_CLEAR);
+    EXPECT_EQ(closed(), 2u);
+    EXPECT_EQ(app.onLoan(), "");
+
+    sendPair(5);
+    params["capture_algo_list"] = "vyn_algo_hdr";
+    EXPECT_EQ(request(params), "0");
+    EXPECT_THAT(codes(app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT, 2)), ElementsAre(3, 5, 5));
+}
+
+// Into the file that its request names; without an encoder it hears that the file stays empty.
+TEST_F(Application, EncodesItsHeifPictures) {
+    app.answer(JNI_ACTION_DO_HEIFPROCESS, [](TransactMap& request, TransactMap&) {
+        EXPECT_EQ(request["exifData_bufferPlanesWidth_INT_BASIC_"].at(0), std::to_string(kWidth));
+        EXPECT_EQ(write(std::stoi(request["exifData_callBackImgHeifFd_INT_BASIC_"].at(0)), "heif", 4), 4);
+    });
+    for (const bool hasEncoder : {true, false}) {
+        SCOPED_TRACE(hasEncoder);
+        app.answer(JNI_ACTION_GET_HEIF_FLAG, {{"jni_data_bool_heif_jniflag", {hasEncoder ? "1" : "0"}}});
+        begin();
+        const int file = memfd_create("picture", 0);
+        auto params = capture(1, 1);
+        params.insert({{"heif_enable", "true"}, {"heif_fd", std::to_string(dup(file))}});
+        start(params);
+        frame(params, 1);
+        EXPECT_EQ(request(params), "0");
+        const auto result = app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT)[0];
+        EXPECT_EQ(result.request.count(g_KeyCbCap_buffPlanesData), 0u);
+        EXPECT_EQ(info(result, "capture_error_code"), hasEncoder ? "" : "82:-1");
+        EXPECT_EQ(info(result, "vyn_log_trigger"), hasEncoder ? "" : "1");
+        EXPECT_EQ(lseek(file, 0, SEEK_END), hasEncoder ? 4 : 0);
+        close(file);
+    }
+}
+
 TEST_F(Application, GetsItsFramesBackWhenItClearsACapture) {
     begin();
     const auto params = capture(1, 4);
@@ -38,12 +134,39 @@ TEST_F(Application, GetsItsFramesBackWhenItClearsACapture) {
     EXPECT_THAT(codes(app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT)), ElementsAre(5));
 }
 
+// Its frames count neither among those on loan nor among the next request's.
+TEST_F(Application, MayStartAgainWithoutARequest) {
+    begin();
+    for (int64_t identity = 1; identity <= 2; ++identity) {
+        const auto params = capture(identity, 2);
+        EXPECT_EQ(start(params), "0");
+        while (camVynGetHoldBuffers(nullptr, 7) > 0) std::this_thread::yield();
+        EXPECT_EQ(frame(params, 1), HOLD);
+        EXPECT_EQ(frame(params, 2), HOLD);
+    }
+    send(APP_CMD_CLEAR);
+}
+
 TEST_F(Application, GetsRefusedFramesBackAtOnce) {
     begin();
     EXPECT_EQ(frame(capture(1, 1), 1), HOLD);  // without a start; the mode is always told
     EXPECT_THAT(codes(app.takeTransactions()), ElementsAre(5));
     EXPECT_EQ(app.onLoan(), "");
     EXPECT_EQ(request(capture(1, 1)), "-1");
+}
+
+TEST_F(Application, KeepsTheFileOfARefusedRequest) {
+    begin();
+    auto params = capture(1, 1);
+    start(params);
+    frame(params, 1);
+    const int file = memfd_create("picture", 0);
+    params.insert({{"heif_enable", "true"}, {"heif_fd", std::to_string(file)}});
+    params.erase("capture_algo_list");
+    EXPECT_EQ(request(params), "-1");
+    app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT);
+    send(APP_CMD_DESTROY);  // ends what still runs
+    EXPECT_EQ(close(file), 0);
 }
 
 // The manager of the first one is still there.

@@ -84,6 +84,24 @@ TEST_F(ApplicationBitmaps, ComeBackProcessed) {
     EXPECT_EQ(result(process(), "processImage"), "-1");
 }
 
+// The user may point to one place after the other.
+TEST_F(ApplicationBitmaps, AreSharpWhereTheApplicationPointsTo) {
+    static std::string places;
+    places.clear();
+    const auto notePlace = [](PictralData* record) {
+        places += record->pParamsHolder->get("refocus_rect_left") + " ";
+        return 0;
+    };
+    phone.library("/odm/lib64/libquillyuv.so", COMPANIONS_DIR "/libquillyuv.so");  // scales the image
+    ASSERT_EQ(init(kArray, grey(), 0), "0");
+    testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_BOKEH, {.run = notePlace});
+    process({{"scaleSize", "0.5"}, {"focus_rect", "[20,0,8,8]"}});
+    process({{"scaleSize", "0.5"}, {"focus_rect", "[40,0,8,8]"}});
+    process({{"scaleSize", "0.5"}});
+    process({{"scaleSize", "1"}});
+    EXPECT_EQ(places, "10 20 20 40 ");
+}
+
 TEST_F(ApplicationBitmaps, KeepTheirColourSpace) {
     FakeApplication::Bitmap white(kWidth, kHeight);
     std::fill(white.pixels.begin(), white.pixels.end(), 100);

@@ -69,9 +69,10 @@ protected:
     std::string start(const std::map<std::string, std::string>& params) {
         return send(APP_CMD_START_CAPTURE, {{g_KeyStartCap_params, list(params)}})[g_KeyStartCap_result].at(0);
     }
-    int frame(std::map<std::string, std::string> params, int number, const std::map<std::string, std::string>& more = {}) {
+    int frame(std::map<std::string, std::string> params, int number, const std::map<std::string, std::string>& more = {},
+              uint32_t format = 17) {
         AHardwareBuffer* buffer = nullptr;
-        const AHardwareBuffer_Desc desc{kWidth, kHeight, 1, 17, 0x33, 0, 0, 0};
+        const AHardwareBuffer_Desc desc{kWidth, kHeight, 1, format, 0x33, 0, 0, 0};
         EXPECT_EQ(AHardwareBuffer_allocate(&desc, &buffer), 0);
         if (const PlaneLock lock(buffer, kLockReadWrite); lock) memset(lock.planes.planes[0].data, 128, lock.planes.size);
         lent.push_back(buffer);
