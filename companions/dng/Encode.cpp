@@ -130,7 +130,7 @@ bool encode(FILE* file, const android::PictralData& record, AHardwareBuffer* pic
     const android::PlaneLock jpeg(picture, android::kLockRead);
     return write(file, record,
                  {static_cast<const uint16_t*>(data), rowBytes / 2, int(raw->width), int(raw->height), samples,
-                  filtersOf(record.staticMetadata, *raw) != nullptr},
+                  filtersOf(record, *raw) != nullptr},
                  previewOf(jpeg, record.codecSize));
 }
 

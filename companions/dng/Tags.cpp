@@ -34,11 +34,12 @@ std::vector<Fraction> fraction(float value) {
     return {{static_cast<uint32_t>(std::lround(std::max(value, 0.f) * 1000)), 1000}};
 }
 
-void describeSamples(const camera_metadata* camera, const camera_metadata* shot, const RawImage& image,
+void describeSamples(const android::PictralData& record, const camera_metadata* shot, const RawImage& image,
                      Directory& main) {
     constexpr uint16_t kColourFilters = 32'803, kLinear = 34'892, kLosslessJpeg = 7;
     const bool isDeveloped = image.format == RawImage::FORMAT_THREE_CHANNELS;
-    const uint8_t* const filters = filtersOf(camera, image);
+    const camera_metadata* const camera = record.staticMetadata;
+    const uint8_t* const filters = filtersOf(record, image);
     const size_t samples = isDeveloped ? 3 : 1;
     main.set(254, std::vector<uint32_t>{0});
     main.set(256, std::vector<uint32_t>{image.width});
@@ -107,18 +108,22 @@ uint16_t orientationOf(const camera_metadata* shot) {
 
 }  // namespace
 
-const uint8_t* filtersOf(const camera_metadata* camera, const RawImage& image) {
+// The client may say that the image has another mosaic than the camera's.
+const uint8_t* filtersOf(const android::PictralData& record, const RawImage& image) {
     static constexpr uint8_t kTiles[][4] = {{0, 1, 1, 2}, {1, 0, 2, 1}, {1, 2, 0, 1}, {2, 1, 1, 0}};
-    const auto arrangement = values<uint8_t>(camera, ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT);
+    constexpr int kOfPatternTypes[] = {0, 2, 1, 3};
+    const auto arrangement = values<uint8_t>(record.staticMetadata, ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT);
     if (image.format == RawImage::FORMAT_THREE_CHANNELS || arrangement.empty() || arrangement[0] >= std::size(kTiles))
         return nullptr;
-    return kTiles[arrangement[0]];
+    const int type = record.param("dng_bayer_pattern_type", -1);
+    if (type == -1) return kTiles[arrangement[0]];
+    return kTiles[type >= 0 && type < 4 ? kOfPatternTypes[type] : 0];
 }
 
 void describe(const android::PictralData& record, const RawImage& image, Directory& main, Directory& exif) {
     const camera_metadata* const shot =
         record.logicMetadata[std::clamp(record.metaIndex, 0, android::kMaxInputFrames - 1)];
-    describeSamples(record.staticMetadata, shot, image, main);
+    describeSamples(record, shot, image, main);
     describeColours(record.staticMetadata, shot, main);
     describeShot(shot, main);
     describeShot(shot, exif);

@@ -7,7 +7,7 @@
 namespace dng {
 
 // The colours behind a cell of the mosaic by row, 0 red, 1 green, 2 blue; null: the image is no mosaic.
-const uint8_t* filtersOf(const camera_metadata* camera, const android::RawImage& image);
+const uint8_t* filtersOf(const android::PictralData& record, const android::RawImage& image);
 
 // What a raw developer must know of the image: its samples, the camera's colours, and the shot.
 void describe(const android::PictralData& record, const android::RawImage& image, Directory& main, Directory& exif);

@@ -1,7 +1,9 @@
 #pragma once
 
-// Stored captures. With version 6 and "capture_job_type" "1" a capture is recorded, written to the disk and processed
-// when a command asks for it, perhaps by a later process. "identity" names it in commands and answers.
+// Stored captures. With version 6 and "capture_job_type" "1" a capture is recorded, and processed when a command asks
+// for it, perhaps by a later process. "identity" names it in commands and answers; no other stored one may have it.
+//
+// The last one or two stay in memory and would go with the process: DJ_CMD_FORCE_WRITE brings them to the disk.
 //
 // A picture may come twice, never half: a capture stays stored until the client confirms its picture with
 // DJ_CMD_FINISH. While two pictures wait for that, no further capture begins. One that can't be processed is told by
@@ -15,21 +17,23 @@ namespace android {
 // otherwise.
 enum DeferJobExecuteCmd : int32_t {
     DJ_CMD_START = 0,  // processes one: "identity", or else the one whose turn it is
-    DJ_CMD_PAUSE = 1,  // algorithms at work wait
+    DJ_CMD_PAUSE = 1,  // algorithms at work wait, at most until the next live capture
     DJ_CMD_RESUME = 2,
     DJ_CMD_STOP = 3,    // the captures in work go back to the stored ones; "stop_scene" says why
     DJ_CMD_FINISH = 5,  // the client has the picture of "identity"; with "defer_job_app_save_fail" it could not keep it
-    DJ_CMD_FORCE_WRITE = 6,        // writes what is only in memory; with "is_syn_write_disk" "1" it returns after that
-    DJ_CMD_DELETE = 7,             // forgets "identity"
-    DJ_CMD_IS_EXIST = 8,           // whether "identity" is stored
-    DJ_CMD_GET_NUMBER = 9,         // how many are stored
-    DJ_CMD_HAS_CACHE = 11,         // whether some are only in memory
-    DJ_CMD_APP_START = 12,         // counts captures from 0 again
-    DJ_CMD_GET_STORAGE_PATH = 13,  // in "defer_job_storage_path"
-    DJ_CMD_PHOTO_STATE = 15,       // "jobs_moved_in_trash_bin", "jobs_moved_out_trash_bin": lists of identities
+    // Writes what waits in memory. With "is_syn_write_disk" "1" it returns after that, and may not be called out of the
+    // data callback.
+    DJ_CMD_FORCE_WRITE = 6,
+    DJ_CMD_DELETE = 7,                // forgets "identity"
+    DJ_CMD_IS_EXIST = 8,              // whether "identity" is stored
+    DJ_CMD_GET_NUMBER = 9,            // how many are stored; single shots of bursts may count as less than one
+    DJ_CMD_HAS_CACHE = 11,            // whether some are only in memory
+    DJ_CMD_APP_START = 12,            // counts captures from 0 again
+    DJ_CMD_GET_STORAGE_PATH = 13,     // in "defer_job_storage_path"
+    DJ_CMD_PHOTO_STATE = 15,          // "jobs_moved_in_trash_bin", "jobs_moved_out_trash_bin": lists of identities
     DJ_CMD_START_PRE_PROCESSOR = 16,  // looks for people in stored captures while nothing else is done
     DJ_CMD_STOP_PRE_PROCESSOR = 17,
-    DJ_CMD_GET_ERROR_JOBS = 18,  // those that failed, in "error_job_ids"; its result is 1
+    DJ_CMD_GET_ERROR_JOBS = 18,  // those of earlier processes that are of no use, in "error_job_ids"; its result is 1
     DJ_CMD_L1_BOOST = 19         // runs faster for a while
 };
 

@@ -20,7 +20,7 @@ public:
 
     bool isUsable() const { return mExternalProgram.getID() != 0; }
     bool render(GLTexture2D*) { return true; }
-    void draw(GLTexture2D* source);  // into what the bound framebuffer shows
+    void draw(GLTexture2D* source);  // into the destination of the last copy
     void copyTexture(GLTexture2D* source, GLTexture2D* destination);
     void dump2DTexture(GLTexture2D* texture, int index);  // into the application's folder
 

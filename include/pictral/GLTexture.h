@@ -65,6 +65,7 @@ public:
     void set(EGLClientBuffer buffer, GLenum target, int width, int height, int filter);
     virtual void setBuffer(AHardwareBuffer* buffer, GLenum target, int width, int height, int filter);
     void recycle();
+    bool isShowing() const { return m_Image != EGL_NO_IMAGE_KHR; }  // false also when the driver refused the buffer
 
 private:
     void destroyImage();

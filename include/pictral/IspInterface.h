@@ -1,7 +1,8 @@
 #pragma once
 
 // Steps that the phone's camera hardware does with the frames of a work record. Companion libraries call them inside a
-// capture. They block until the hardware has answered, 20 seconds at most, and may be called from any thread.
+// capture. They block until the hardware has answered, or for 20 seconds when it doesn't, and may be called from any
+// thread: steps of one kind wait for each other.
 
 #include <pictral/PictralData.h>
 
@@ -31,8 +32,10 @@ PICTRAL_API int b2yProcess(PictralData* data, int input, int metadata, int outpu
 // it asks for them.
 PICTRAL_API int b2yProcess(PictralData* data, VYNBufferInfo frame, void** image, void** tuningData, int cropWidth,
                            int cropHeight, int frameIndex, VYNRECT* crop, bool isQuickJpeg);
-// Both are done by b2yProcess as needed; companions that know the next frame do them ahead.
+// Tells a frame's metadata what the hardware wants: lens shading and exposure control on, and the kind of exposure. The
+// form for one buffer does it itself; before a burst its caller does it for each frame.
 PICTRAL_API int b2yUpdateMetadata(PictralData* data, int index);
+// Prepares the hardware for frames like this one, which b2yProcess does otherwise.
 PICTRAL_API int b2yCreatorProcessor(PictralData* data, int index, VynBufferDesc& input, VynBufferDesc& output);
 
 // RAW10 frames become RAW16 in place. 0 also when there is no such hardware, 1 for a failure.

@@ -45,8 +45,8 @@ enum GammaCamera : int {
     GAMMA_CAMERA_FRONT = 16
 };
 
-// The curves of both preview files by camera set ("MainGammaSet" ...). They are read when the first preview manager of
-// the process is made and stay as they are from then on; a file that could not be read is tried again by the next one.
+// The curves of both preview files by camera set ("MainGammaSet" ...). They are read when an application's preview
+// manager is made. The next one reads a file again unless it gave curves for scenes with and without faces.
 class PICTRAL_API PreviewGammaParser {
 public:
     using NofaceMap = std::map<std::string, std::vector<NofaceGammaParams>>;
@@ -86,13 +86,14 @@ struct GetPresetGammaParams {
 };
 
 // Chooses a curve for a scene, blended of two where the scene lies between them. A table has kGammaPoints values; it
-// stays untouched when nothing fits. -1 when there are no curves or the file is in disorder. Any thread may call.
+// stays untouched when nothing fits. -1 when there are no curves or the file is in disorder. Any thread may call
+// unless a preview manager is being made.
 class PICTRAL_API PreviewGetPresetGamma {
 public:
     static int process(int* table, const GetPresetGammaParams* params);  // of the preview files
 };
 
-// The same over the files of any use, which are read at each call.
+// The same over the files of any use, which are read at each call. Any thread may call at any time.
 class PICTRAL_API GetPresetGammaFP32 {
 public:
     struct Output {

@@ -41,7 +41,7 @@ public:
     virtual bool tryProcess(AlgoPreviewProcessData*) { return true; }  // false: this frame goes on without it
     virtual int doInit(AlgoPreviewProcessData* item);
     // 0; kFrameKept: the node owns the item until it calls the pipeline's notifyNodeFinish or dropParams, at the latest
-    // in doUninit; else an error, with which the frame goes on.
+    // in doUninit; else an error: the frame goes on as it came to this node.
     virtual int doProcess(AlgoPreviewProcessData* item) = 0;
     virtual int doUninit(AlgoPreviewProcessData* item);
     virtual void doCancel(AlgoPreviewProcessData* item) = 0;  // without item when the pipeline is switched off
@@ -83,6 +83,7 @@ protected:
 private:
     static void* algoRoutine(void* node);
     void run();
+    void initialise(const std::string& name);  // if that still waits
     void handle(const VYNCmd& cmd, const std::string& name, bool dump);
     void processFrame(AlgoPreviewProcessData* item, const std::string& name, bool dump);
     void sendExitNotice();

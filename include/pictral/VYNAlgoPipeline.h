@@ -108,6 +108,7 @@ private:
     bool admit(AlgoPreviewProcessData* item);
     int answerDisabled(AlgoPreviewProcessData* item);
     VYNAlgoNode* getSurfaceProducerNode(AlgoPreviewProcessData* item, VYNAlgoNode* otherwise);
+    VYNAlgoNode* findNode(const std::string& name) const;
     void nameInputBuffers(const AlgoPreviewProcessData* item) const;
     void chooseOutput(AlgoPreviewProcessData* item, VYNAlgoNode* first, const VYNAlgoNode* producer);
     static void passOutputOn(AlgoPreviewProcessData* item);

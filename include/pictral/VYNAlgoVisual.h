@@ -9,7 +9,8 @@
 
 namespace android {
 
-// What a preview frame's metadata say for the texts below.
+// For the texts below: what a preview frame's metadata say, and the camera, exposures and algorithm counts of the
+// decision.
 struct drawPreInfo {
     int16_t cameraId = 0, faceCount = 0;
     int32_t hdrScope = 0, iso = 0, shutter = 0, luxIndex = 0;

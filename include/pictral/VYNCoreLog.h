@@ -5,8 +5,8 @@
 #include <atomic>
 #include <cstdint>
 
-// Switches of the log and of the trace sections. Every word is stored once with its final value, so that a thread which
-// logs meanwhile never sees a half-built set.
+// Switches of the log and of the trace sections. A change stores each word once, with its final value: a thread that
+// logs meanwhile finds the former one or the new one.
 struct VYNCoreLogInfo {
     std::atomic<uint64_t> mask[5];  // ERROR, WARN, INFO, DEBUG, VERBOSE: one bit per module
     std::atomic<int32_t> output;    // 1: logPrint writes
@@ -18,7 +18,7 @@ enum VYNLogLevel : unsigned { VYN_LOG_ERROR, VYN_LOG_WARN, VYN_LOG_INFO, VYN_LOG
 
 class PICTRAL_API VYNCoreLog {
 public:
-    // Reads the masks anew: defaults, then the log-control file, then the properties.
+    // Reads the switches anew: defaults, then the log-control file, then the properties.
     static void initLogInfo();
 
     // Writes one line of at most 1023 characters under the tag "VYN_CORE"; levels above 3 count as errors, so that

@@ -21,7 +21,7 @@ class PICTRAL_API VYNDump : public VYNAlgoError {
 public:
     static void setDumpPath(const std::string& root);
     static bool isDumpPropEnable();
-    static int createDumpDirectory(std::string path);  // absolute; "": the root
+    static int createDumpDirectory(std::string path);  // absolute, with "/" at its end; "": the root
     static const char* getDumpPath() { return mDumpPath; }
     static const char* getPreviewDumpPath() { return mPreviewDumpPath; }
     static int setDumpFlag(const std::vector<int32_t>& ids, int32_t previewOrCapture);
@@ -44,9 +44,10 @@ public:
     static void dumpPreviewFrame(const AlgoPreviewProcessData* item, const std::string& nodeName, int32_t kind,
                                  bool force, int32_t sequence);
 
-    // A capture's initialisation and decisions, written and read back.
+    // A capture manager's initialisation and preview decisions, written and read back. Negative: a file could not be
+    // written, or there is none to read. Metadata that take the place of the live ones belong to the caller.
     static void dumpInitParam(PictralData* data, VYNCapMode mode);
-    static int replaceInitParam(PictralData* data, VYNCapMode& mode);  // 0 when both files were loaded
+    static int replaceInitParam(PictralData* data, VYNCapMode& mode);
     static int dumpInputInfo(const void* metadata, const KV& params);
     static int replaceInputInfo(const void*& metadata, KV& params);
     static int dumpResultInfo(const decisionResult_info_t& result);

@@ -14,9 +14,10 @@ namespace android {
 enum RGBAFormat : int32_t { RGBA_FORMAT_RGBA = 0, RGBA_FORMAT_BGRA = 1, RGBA_FORMAT_ARGB = 2 };
 enum ColorType : int32_t { COLOR_TYPE_RGBA = 0, COLOR_TYPE_RGB = 1, COLOR_TYPE_GRAY = 2 };
 
-// Conversions between the picture formats. Those with a result give 0, or -1 or the status of the step that failed; the
-// others report failures in the log only. 10-bit samples of a P010 image stand high (MSB, as cameras and encoders have
-// them) or low (LSB, as algorithms see them) in their words: the buffer does not tell which.
+// Conversions between the picture formats. Those with a number as result give 0, or -1 or the status of the step that
+// failed; those without a result report failures in the log only. New images are the caller's. 10-bit samples of a P010
+// image stand high (MSB, as cameras and encoders have them) or low (LSB, as algorithms see them) in their words: the
+// buffer does not tell which.
 class PICTRAL_API VYNFormatConverter {
 public:
     // ---- P010 and 8-bit layouts: the 16-bit buffer first, then the 8-bit one; strides in bytes, scanlines in rows
@@ -75,8 +76,9 @@ public:
     static int swRaw10ToRaw16Neon(uint8_t* src, uint8_t* dst, int srcStride, int dstStride, int width, int height);
     static int swRaw16ToRaw10(uint8_t* src, uint8_t* dst, int srcStride, int dstStride, int width, int height);
     static int swRaw10ToRaw16NeonFp(FILE*& stream, uint8_t* dst, int srcStride, int dstStride, int width, int height);
+    // A new RAW16 image of a RAW10 one, which it releases if that is wanted. What can't be unpacked comes back itself.
     static void* unpackOneImage(void* inputBuffer, bool release, int width, int height);
-    static void* quad2binning(VYNBufferInfo frame);
+    static void* quad2binning(VYNBufferInfo frame);  // a new image, or null
     static int quad2binning(uint16_t* pQuadbyer, uint16_t* pBinning, int quadbyerWidth, int quadbyerHeight,
                             int quadbyerStride, int binningWidth, int binningHeight, int binningStride);
     static int quad2binningWithROI(uint16_t* pQuadbyer, uint16_t* pBinning, int quadbyerWidth, int quadbyerHeight,

@@ -10,7 +10,7 @@ namespace android {
 
 struct FrameInfo {
     int64_t frameIndex = 0;
-    uint64_t frameId = 0;      // the same when the frame comes in and when it goes out
+    uint64_t frameId = 0;      // the same when the frame comes in and when it goes out; 0: its way is never timed
     int64_t timestamp = 0;     // ms
     uint8_t* plane = nullptr;  // luma of an outgoing frame: the rates are drawn there
 };

@@ -69,8 +69,8 @@ T* vynNewTraced(const char* file, int line, A&&... args) {
     return object;
 }
 
-// The pointer must have the type that was recorded: an object deleted through a base is made through that base's
-// pointer.
+// The pointer must hold the address that was recorded, which a pointer to a base only does when the object begins with
+// that base.
 template <class T>
 void vynDeleteTraced(T*& object, const char* file, int line) {
     if (!object) return;

@@ -46,7 +46,7 @@ public:
     void* popBackSq(uint64_t seqId);
     void* getLastBurstCmd(Predicate predicate, std::string key);
     void* getMultiBurstCaptureQuickCmd(Predicate first, Predicate second, std::string key);
-    VYNQueueNode* findNode(const Predicate& predicate, const std::string& key);  // the caller holds the mutex
+    VYNQueueNode* findNode(const Predicate& predicate, const std::string& key);  // and unlink it, under the mutex
 
 private:
     bool enqueue(void* data, uint64_t seqId, bool atHead);

@@ -65,7 +65,7 @@ enum CallBackMsgType : int32_t {
 
 // ---- basic records
 
-// One parameter. A key may occur more than once in a list: look-ups take the first.
+// One parameter. Of several with one key, look-ups in a list take the first, captures and preview frames the last.
 struct params_key_value_t {
     std::string key, value;
 };
@@ -93,7 +93,7 @@ struct PictureSize {
     uint32_t width = 0, height = 0;
 };
 
-// Where the camera cropped a frame, and out of what.
+// Where the library cropped a raw frame that came in, and out of what.
 struct CropedInfo {
     int32_t croped = 0;  // 1 after a crop
     int32_t srcWidth = 0, srcHeight = 0;
@@ -171,7 +171,7 @@ struct image_info_t {
     uint32_t format = 0, width = 0, height = 0, stride = 0;
     int64_t imageBufferObj = 0, imageObj = 0;  // the application's object references; 0: none
     AHardwareBuffer* imageBuffer = nullptr;
-    AHardwareBuffer* tdataBuffer = nullptr;  // released together with imageBuffer
+    AHardwareBuffer* tdataBuffer = nullptr;  // not for clients: their tuning data are images with roles of their own
     camera_metadata* logicMetadata = nullptr;
     camera_metadata* physicMetadata = nullptr;
     int32_t physicCameraId = 0;
@@ -386,7 +386,7 @@ struct callback_data_t {
     bool packFlag = true;
 };
 
-// msgType is a CallBackMsgType. A client gets a context and params only as an application in a virtual machine.
+// msgType is a CallBackMsgType. For preview frames context is a DataCallbackContext, else null; params is empty.
 using VYNDataCallback = void (*)(int msgType, const std::vector<callback_data_t>& results, void* context,
                                  const std::vector<params_key_value_t>& params);
 using VYNNotifyCallback = void (*)(int type, const std::vector<params_key_value_t>& params);
@@ -396,7 +396,7 @@ using VYNBoostCallback = void (*)(int action, int timeoutMs);
 using QuickWatermarkFunc = std::function<void(slogan_info_v&)>;
 using OutputParamsFunc = std::function<void(std::map<std::string, std::vector<std::string>>&)>;
 
-// The context pointer of a data callback.
+// Beside a preview frame's result. It ends with the callback.
 struct DataCallbackContext {
     JavaThreadAttachInfo* attachInfo = nullptr;
     int64_t globalRef = 0;

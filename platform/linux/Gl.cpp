@@ -231,7 +231,7 @@ EGLClientBuffer eglGetNativeClientBufferANDROID(const AHardwareBuffer* buffer) {
 }
 
 EGLImageKHR eglCreateImageKHR(EGLDisplay, EGLContext, EGLenum target, EGLClientBuffer buffer, const EGLint*) {
-    if (target != EGL_NATIVE_BUFFER_ANDROID || !buffer) return EGL_NO_IMAGE_KHR;
+    if (!present || target != EGL_NATIVE_BUFFER_ANDROID || !buffer) return EGL_NO_IMAGE_KHR;
     static std::atomic<uintptr_t> last = 0;
     const auto image = reinterpret_cast<EGLImageKHR>(++last);
     AHardwareBuffer_acquire(static_cast<AHardwareBuffer*>(buffer));

@@ -106,6 +106,7 @@ private:
     void prepareRecord();
     void setBase(int index);
     bool isFrame(int index) const { return index >= 0 && index < inputCount(data); }
+    bool hasQuickResult() const { return params.get("quick_jpeg", false) && !params.get("need_clear_pipeline", false); }
     bool isBokehBurst() const;
     int64_t runDeferredJob();
     void findGoldenIndex();
@@ -149,10 +150,10 @@ int64_t AlgoInterface::PreprocessPass::execute() {
     if (isDeferredJob) return runDeferredJob();
 
     findGoldenIndex();
-    if (!params.get("quick_jpeg", false) || params.get("need_clear_pipeline", false)) return runWithoutQuickResult();
+    if (!hasQuickResult()) return runWithoutQuickResult();
     chooseForQuickResult();
     const int64_t timestamp = isFrame(base) ? noteTimestamp() : -1;
-    algos.debug3ASyncProcess(&data, timestamp);
+    if (!isStored) algos.debug3ASyncProcess(&data, timestamp);  // the stored frames are the job's: its replay does it
     tellManager();
     if (processor) processor->process(&data, buffers, logicMetadata, physicMetadata, &crop);
     params.remove("raw_remosaic_done");  // only the quick result's image was binned
@@ -199,6 +200,7 @@ void AlgoInterface::PreprocessPass::tellManager() {
 int64_t AlgoInterface::PreprocessPass::runDeferredJob() {
     if (selector) selector->updateParamsBeforExecuteDeferJob(&data);
     const int64_t timestamp = params.get<int64_t>("ref_frame_timestamp", -1);
+    if (hasQuickResult()) algos.debug3ASyncProcess(&data, timestamp);
     tellManager();
     VYN_LOGI(LOGIC, "execute defer job, refTimestamp=%lld", static_cast<long long>(timestamp));
     callback(&data);

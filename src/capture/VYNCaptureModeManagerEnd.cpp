@@ -221,7 +221,9 @@ void VYNCaptureModeManager::CaptureEnd::endSerial() {
     cancelled |= wasStopped;
     const bool hasFrame = std::any_of(std::begin(copy.vynInputBuff), std::end(copy.vynInputBuff),
                                       [](const VYNBufferInfo& slot) { return slot.imageBuffer != nullptr; });
-    const bool isFirstStage = !cancelled && hasFrame && record.mReprocessStage == 0 && manager.needReprocess(&copy);
+    // A stored capture brings all its frames at once.
+    const bool isFirstStage =
+        !cancelled && !deferred && hasFrame && record.mReprocessStage == 0 && manager.needReprocess(&copy);
     if (isFirstStage) offerSecondStage();
     const bool isProcessed = !cancelled && hasFrame && processSerial();
     if (!cancelled && !hasFrame)

@@ -48,8 +48,8 @@ void VYNDump::dumpPreviewFrame(const AlgoPreviewProcessData* item, const std::st
     if (kind == kOutput && !item->outputImages.empty())
         write(item->outputImages.front().imageBuffer, item, name + "_output", sequence);
     if (kind != kInputs) return;
-    for (size_t i = 0; i < item->inputImages.size(); ++i)
-        write(item->inputImages[i].imageBuffer, item, name + "_input_" + std::to_string(i), sequence);
+    for (size_t i = 0; i < item->halInputImages.size(); ++i)
+        write(item->halInputImages[i].imageBuffer, item, name + "_input_" + std::to_string(i), sequence);
 }
 
 }  // namespace android

@@ -62,6 +62,7 @@ int DeferJobEnv::initDeferJobEnv(const KV& params, const KV& vendorTags, camera_
         VYN_LOGE(LOGIC, "mpCaptureManager is NULL!");
         return -1;
     }
+    mpCaptureManager->useDeferJobSettings(params);
     const std::lock_guard lock(mInitMutex);
     std::erase_if(mvDJInitInfo, [](const KV& scene) { return scene.empty(); });
     if (std::any_of(mvDJInitInfo.begin(), mvDJInitInfo.end(),

@@ -21,8 +21,10 @@ bool ManagerHold::acquire(ManagerHolder holder) {
     return wait(lock, holder);
 }
 
+// A live capture may get it first, whose frames may come behind the call that waits here.
 bool ManagerHold::acquireUnlessLive() {
     std::unique_lock lock(mMutex);
+    mCond.wait(lock, [this] { return mHolder == HELD_BY_NOBODY || mHolder == HELD_BY_LIVE_CAPTURE || mClosed; });
     return mHolder != HELD_BY_LIVE_CAPTURE && wait(lock, HELD_BY_LIVE_CAPTURE);
 }
 
@@ -36,7 +38,7 @@ void ManagerHold::release(ManagerHolder holder) {
         }
         mHolder = HELD_BY_NOBODY;
     }
-    mCond.notify_one();
+    mCond.notify_all();  // they wait for different things
 }
 
 void ManagerHold::close() {

@@ -134,8 +134,10 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
     }
 }
 
-// A second stage may be requested or cancelled while another capture has the manager.
+// A second stage may be requested or cancelled while another capture has the manager. The pictures of a burst may have
+// identities of their own.
 bool VYNDeferJobGoverner::concernsAnotherCapture(const KV& params) {
+    if (VYNParamsHolder::get(params, "burst_shot", false)) return false;
     const int64_t identity = getValue(params, "identity", 0), live = mLiveIdentity;
     return identity >= 1 && live >= 1 && identity != live;
 }

@@ -117,9 +117,9 @@ void VYNDeferJobGoverner::preInitialise(const KV& params, int simulation, int64_
     VYN_LOGI(LOGIC, "isLivePhoto startcapture called");
     const int64_t identity = getValue(params, "identity", -1);
     VYN_LOGW(ALGO_LAO, "start FORCE_START defer job: %ld", identity);
+    if (!mHold.acquire(HELD_BY_PRE_INIT)) return;
     const auto init = mEnv.clientInit();
     mEnv.initDeferJobEnv(init->info.params, init->info.vendorTags, init->info.staticMetadata);
-    if (!mHold.acquire(HELD_BY_PRE_INIT)) return;
     if (mpCaptureManager->startCapture(params, simulation) == 0) {
         {
             const std::lock_guard lock(mJobMutex);

@@ -45,6 +45,12 @@ void add(KV& params, const char* key, T value) {
 }
 void addAddress(KV& params, const char* key, const void* address) { params.push_back({key, addressText(address)}); }
 
+// The numbers of files that the capture named may be those of others by now.
+KV withoutFiles(KV params) {
+    std::erase_if(params, [](const auto& pair) { return pair.key == "dng_fd" || pair.key == "heif_fd"; });
+    return params;
+}
+
 void logPreviewResult(const char* call, int64_t frameId, const ProcessDataResult* result) {
     static const ProcessDataResult kNone;
     const ASDResultData& asd = (result ? result : &kNone)->asd.asdResult;
@@ -198,7 +204,7 @@ bool VYNDeferJobGoverner::Replay::load() {
     if (failed() || !setUpAlgos()) return false;
     const CacheItem startItem = job.getStartCaptureItem();
     if (failed()) return false;
-    startParams = *startItem.params;
+    startParams = withoutFiles(*startItem.params);
     const CacheItem end = job.getProcessImageItem();
     if (failed()) return false;
     if (job.getJobState() == DEFER_JOB_CANCELED) return false;
@@ -263,7 +269,7 @@ void VYNDeferJobGoverner::Replay::play() {
 void VYNDeferJobGoverner::Replay::addFrames(std::vector<image_info_t>& images) {
     for (size_t i = 0; i < items.frames.size(); ++i) {
         ReplayFrame& frame = items.frames[i];
-        KV params = *frame.params;
+        KV params = withoutFiles(*frame.params);
         add(params, "frame_sharpness", sharpness[i]);
         addAddress(params, "preview_result_data_ptr", frame.previewResult);
         add(params, "defer_job_sequence_id", job.mSequence);
@@ -275,7 +281,7 @@ void VYNDeferJobGoverner::Replay::addFrames(std::vector<image_info_t>& images) {
 }
 
 KV VYNDeferJobGoverner::Replay::requestParams() {
-    KV params = *items.params;
+    KV params = withoutFiles(*items.params);
     addAddress(params, "defer_job_depth_map_data", &items.depthMap);
     add(params, "identity", description.info.jobId);
     add(params, "defer_job_trigger_type", triggerType);

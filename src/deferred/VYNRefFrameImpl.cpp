@@ -17,6 +17,8 @@
 #include <pictral/VYNPulvane.h>
 #include <pictral/VynBuffer.h>
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <iterator>
 #include <set>
@@ -198,8 +200,20 @@ int VYNRefFrameImpl::addFrameBuff(const std::vector<image_info_t>& images, const
         VYN_LOGE(LOGIC, "ERROR! mode: %d", frame->capMode);
         return -1;
     }
+    keepDataspace(images.front(), params);
     VYN_LOGI(LOGIC, "addFrameBuff end");
     return 0;
+}
+
+// Encoders need it, and stored pixels don't tell it.
+void VYNRefFrameImpl::keepDataspace(const image_info_t& image, const KV& params) {
+    constexpr char kKey[] = "input_buffer_dataspace";
+    const bool isMain = image.role == IMAGE_ROLE_MAIN || image.role == IMAGE_ROLE_FRONT;
+    int dataspace = VYNParamsHolder::get(params, kKey, 0);
+    if (dataspace == 0) camVynBufferGetDataspace(image.imageBuffer, &dataspace);
+    if (!isMain || dataspace == 0) return;
+    mCaptureData->frameItems.back().params.push_back({kKey, std::to_string(dataspace)});
+    mProcessData->pParamsHolder->set(kKey, dataspace);
 }
 
 void VYNRefFrameImpl::setHALTime(const PictralData& record, uint32_t format) {
@@ -225,6 +239,9 @@ int VYNRefFrameImpl::processImage(const KV& params, slogan_info_v& watermark, Ca
     if (!holder.get("is_remap_input_evlist", false)) holder.setArray("input_ev_list:", mInputEvList, kMaxInputFrames);
     mCaptureData->processItem = {storableParams(holder), {}, watermark, std::exchange(mProcessData->depthMap, {})};
     freeExtensionBlocks(takeExtensionBlocks(holder));
+    // The library owns them as in a live request. The replay asks for files when it can use them.
+    for (const char* const key : {"dng_fd", "heif_fd"})
+        if (const int fd = holder.get(key, -1); fd >= 0) close(fd);
     out = *mCaptureData;
     if (out.startItem.params.empty()) VYN_LOGE(LOGIC, "params of the start item is empty.");
     if (mCapVisualEnable != 0) {

@@ -36,6 +36,7 @@ private:
     void openCapture();
     void resetData();
     RecordPtr newRecord(const KV& params);
+    void keepDataspace(const image_info_t& image, const KV& params);
     void setHALTime(const PictralData& record, uint32_t format);
     void chooseReference(const KV& params, const slogan_info_v& watermark, bool forceStart);
     void completeRecord(const KV& params, const slogan_info_v& watermark);

@@ -56,6 +56,7 @@ public:
     void stopDeferJob(long long jobId, bool all);
     void doDeferJob(long long jobId, VYNCapMode mode);  // before its start
     void dropDeferJob(long long jobId);                 // after a refused one
+    void useDeferJobSettings(const KV& initParams);     // for the stored captures that start from now on
 
     // ---- initialisation, teardown and timers
     void init(const init_info& info) override;

@@ -74,7 +74,7 @@ void VYNCaptureManager::init(const init_info& info) {
 
     const int dumpFlag = vynGetDebugPropInt("vendor.kelmar.preview.decision.dump");
     VYN_LOGI(LOGIC, "dumpFlag: %d", dumpFlag);
-    if (dumpFlag == 1) VYNDump::dumpInitParam(record.get(), record->capMode);
+    if (dumpFlag == 1 && !forDeferJob) VYNDump::dumpInitParam(record.get(), record->capMode);
 
     if (!forDeferJob) replaceClient(record.get());
     m_cmdThread.sendCmd(VYN_INIT, record.release(), false, VYN_STREAM_CAPTURE);
@@ -102,6 +102,15 @@ void VYNCaptureManager::keepSettings(const Settings& settings, bool forDeferJob)
     }
     const std::lock_guard lock(m_stateMutex);
     m_settings = settings;
+}
+
+// Their algorithms may have been initialised before those of another mode.
+void VYNCaptureManager::useDeferJobSettings(const KV& initParams) {
+    const VYNCapMode mode = getVYNCapMode(VYNParamsHolder::get(initParams, "capture_mode"),
+                                          VYNParamsHolder::get<int>(initParams, "camera_id"));
+    keepSettings({mode, VYNParamsHolder::get(initParams, "capture_process_disable_algo_list"),
+                  VYNParamsHolder::get(initParams, "is_from_camera_extension", false)},
+                 true);
 }
 
 VYNCaptureManager::Settings VYNCaptureManager::settingsOf(const PictralData& record) {

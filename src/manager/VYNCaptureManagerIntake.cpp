@@ -60,7 +60,8 @@ int VYNCaptureManager::startCapture(const KV& params, int simulation) {
     record->mfnrFrameNum = start.get("capture_mfnr_num", 0);
     record->hdrDecisionIndex = start.get("hdr_decision_index", -1);
     m_capVisualEnable = start.get("picture_visualization_enable", false);
-    m_rearSelfMode = start.get("rearSelfMode", 0);
+    // The metadata of a stored capture were turned when it was recorded.
+    m_rearSelfMode = isDeferred(*record) ? 0 : start.get("rearSelfMode", 0);
 
     std::vector<std::string> names = splitNames(start.get("capture_algo_list"));
     const std::string disabled = start.get("capture_process_disable_algo_list");

@@ -132,11 +132,14 @@ void VYNCaptureManager::postDeferredDeinit() {
 
 // ---- the queue of deferred teardowns
 
+// An old timer may have run out, and perhaps no capture comes that would arm it.
 void VYNCaptureManager::startDeinitTimer() {
+    bool exists;
     {
         const std::lock_guard lock(m_timerMutex);
-        if (m_timers[kDeinitTimer]) return;
+        exists = m_timers[kDeinitTimer] != nullptr;
     }
+    if (exists) return vynTimerReset(kDeinitTimer, m_algoUninitDelayTime, false);
     VYN_LOGI(LOGIC, "vynTimerCreate onDeferUnitTimeOut");
     vynTimerCreate(kDeinitTimer, onDeferUnitTimeOut, m_algoUninitDelayTime, nullptr);
 }

@@ -14,7 +14,7 @@ using aidl::vendor::qti::hardware::camera::offlinecamera::OfflineCaptureResult;
 namespace {
 
 constexpr std::chrono::seconds kPatience{20};
-constexpr std::chrono::seconds kPatienceWithHanging{2};  // several steps of a capture must not add up
+constexpr std::chrono::seconds kPatienceWithHanging{2};  // several steps, also of several captures, must not add up
 constexpr std::chrono::milliseconds kGlance{200};        // between looks whether the service still lives
 
 }  // namespace
@@ -76,14 +76,17 @@ void OfflineCameraClient::processOfflineResult(const std::vector<OfflineCaptureR
 // All that was sent, finished or given up. A result that is being handed over is waited for in any case.
 OfflineCameraClient::InflightRequests OfflineCameraClient::takeInflightRequests() {
     m_requests.clear();  // prepared, but never sent
-    const auto end = std::chrono::steady_clock::now() + (sIsHanging ? kPatienceWithHanging : kPatience);
+    const auto latest = std::chrono::steady_clock::now() + (sIsHanging ? kPatienceWithHanging : kPatience);
+    auto end = latest;
     std::unique_lock lock(m_lock);
     const auto has = [this](State state) {
         return std::any_of(m_inflightRequests.begin(), m_inflightRequests.end(),
                            [state](const auto& entry) { return entry.second.state == state; });
     };
-    while (has(HANDING_OVER) || (has(SENT) && isConnected() && std::chrono::steady_clock::now() < end))
+    while (has(HANDING_OVER) || (has(SENT) && isConnected() && std::chrono::steady_clock::now() < end)) {
+        end = sIsHanging ? std::min(end, std::chrono::steady_clock::now() + kPatienceWithHanging) : latest;
         m_resultCond.wait_for(lock, kGlance);
+    }
     if (has(SENT)) {
         sIsHanging = isConnected();
         m_openedIn = 0;  // the next request gets a session that waits for nothing

@@ -48,8 +48,9 @@ std::optional<HalTime> CaptureTimes::takeHalTime(uint64_t sequenceId) {
     const auto found = sHalTimeMap.find(sequenceId);
     if (found == sHalTimeMap.end()) return std::nullopt;
     const HalTime time = found->second;
-    VYN_LOGD(LOGIC, "mapSize: %zu, sequenceId: %llu, rawTime: %d, yuvTime: %d", sHalTimeMap.size(),
-             static_cast<unsigned long long>(sequenceId), time.rawTime, time.yuvTime);
+    VYN_LOGD(LOGIC, "mapSize: %zu, sequenceId: %llu, rawTime: %d, yuvTime: %d, halTime: %d", sHalTimeMap.size(),
+             static_cast<unsigned long long>(sequenceId), time.rawTime, time.yuvTime,
+             time.rawTime != 0 ? time.rawTime : time.yuvTime);
     sHalTimeMap.erase(found);
     return time;
 }

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <iterator>
 #include <optional>
 
 namespace android {
@@ -98,6 +99,10 @@ void selectInBand(const std::vector<FaceGammaParams>& entries, const Band& band,
                                       faceLumaRatio, kGammaPoints * sizeof(int));
 }
 
+bool isCurve(const int (&table)[kGammaPoints]) {
+    return std::any_of(std::begin(table), std::end(table), [](int value) { return value != 0; });
+}
+
 int select(const std::vector<FaceGammaParams>& entries, int luxIndex, float faceLumaRatio, int* table) {
     if (entries.size() == 1) {
         copyTable(entries[0].gammaTable, table, kGammaPoints);
@@ -124,7 +129,13 @@ int select(const std::vector<FaceGammaParams>& entries, int luxIndex, float face
     int darker[kGammaPoints]{}, brighter[kGammaPoints]{};
     selectInBand(entries, bands[place->first], faceLumaRatio, darker);
     selectInBand(entries, bands[place->first + 1], faceLumaRatio, brighter);
-    return GetPresetGammaFP32::calWeightedGam(darker, brighter, table, kGammaPoints, place->weight);
+    // A band may have nothing for this face light: blended with it, the picture would turn dark.
+    const bool hasDarker = isCurve(darker), hasBrighter = isCurve(brighter);
+    if (hasDarker && hasBrighter)
+        GetPresetGammaFP32::calWeightedGam(darker, brighter, table, kGammaPoints, place->weight);
+    else if (hasDarker || hasBrighter)
+        copyTable(hasDarker ? darker : brighter, table, kGammaPoints);
+    return 0;
 }
 
 int select(const std::vector<NofaceGammaParams>& noface, const std::vector<FaceGammaParams>& face,

@@ -148,9 +148,18 @@ void VYNAlgoNode::run() {
             continue;
         }
         type = cmd->type;
+        // Frames go ahead of instructions, and the first ones may be there before this thread is.
+        if (type == VYN_PROC) initialise(name);
         handle(*cmd, name, dump);
         m_cmdThread.freeCmd(cmd);
     }
+}
+
+void VYNAlgoNode::initialise(const std::string& name) {
+    VYNCmd* const cmd = m_cmdThread.getCmd(VYN_INIT);
+    if (!cmd) return;
+    handle(*cmd, name, false);
+    m_cmdThread.freeCmd(cmd);
 }
 
 void VYNAlgoNode::handle(const VYNCmd& cmd, const std::string& name, bool dump) {

@@ -200,10 +200,9 @@ bool VYNAlgoPipeline::setEnable(bool enable) {
 }
 
 int VYNAlgoPipeline::setEnableAlgoNode(const std::string& name, bool enable) {
-    const auto node =
-        std::find_if(m_nodes.begin(), m_nodes.end(), [&](VYNAlgoNode* each) { return each->isNamed(name); });
-    if (node == m_nodes.end()) return -1;
-    (*node)->setEnable(enable);
+    VYNAlgoNode* const node = findNode(name);
+    if (!node) return -1;
+    node->setEnable(enable);
     VYN_LOGI(ALGO_PIPELINE, "[%s] nodeName %s %d", m_name.c_str(), name.c_str(), enable);
     return 0;
 }
@@ -241,6 +240,12 @@ void VYNAlgoPipeline::deleteNodes() {
 }
 
 // ---- choice of nodes
+
+VYNAlgoNode* VYNAlgoPipeline::findNode(const std::string& name) const {
+    const auto node =
+        std::find_if(m_nodes.begin(), m_nodes.end(), [&](VYNAlgoNode* each) { return each->isNamed(name); });
+    return node == m_nodes.end() ? nullptr : *node;
+}
 
 VYNAlgoNode* VYNAlgoPipeline::peekFirstNode(AlgoPreviewProcessData* item, bool tryProcess) {
     for (VYNAlgoNode* node : m_nodes)
@@ -401,8 +406,12 @@ void VYNAlgoPipeline::notifyNodeFinish(AlgoPreviewProcessData* item, const std::
         dropParams(item);
         return;
     }
-    passOutputOn(item);
-    if (isSurfaceProducerNode(next, item)) getSurfaceOutBuffer(this, next, item, true, false);
+    if (result == 0)
+        passOutputOn(item);
+    else if (isSurfaceProducerNode(findNode(name), item))
+        setSurfaceProducer(item, next);  // it works in the place of the one that failed, on the same input
+    if (isSurfaceProducerNode(next, item) && !item->surfaceOps.windowBuffer)
+        getSurfaceOutBuffer(this, next, item, true, false);
     copyToDestination(item, name);
     next->process(item);
 }

@@ -84,9 +84,12 @@ void VYNAlgoPipeline::finishFrame(AlgoPreviewProcessData* item, const std::strin
     // The other pipeline gets what this node made, as it would with a further node.
     image_info_t* const input = item->mainImage();
     image_info_t& output = item->outputImages.front();
-    if (input && output.imageBuffer) std::swap(input->imageBuffer, output.imageBuffer);
+    const bool hasMade = success && input && output.imageBuffer;
+    if (hasMade) std::swap(input->imageBuffer, output.imageBuffer);
     copyToDestination(item, name);
-    if (input && output.imageBuffer) std::swap(input->imageBuffer, output.imageBuffer);
+    if (hasMade) std::swap(input->imageBuffer, output.imageBuffer);
+    if (!success && item->previewCallbackType == kToResult && !item->surfaceOps.windowBuffer)
+        deliverBuffer(nullptr, item, 0);  // what the node should have worked on
 
     const bool missedWindow = isPipelineForPreview(this) && item->previewCallbackType == kToWindow &&
                               item->surfaceOps.surface && !item->surfaceOps.windowBuffer;

@@ -244,7 +244,7 @@ AlgoPreviewProcessData* VYNPreviewManager::createProcessData(Request& request, c
     for (const auto& [key, value] : request.params) item->pParamsHolder->set(key, value);
     item->identity = VYNParamsHolder::get<int64_t>(request.params, "identity", 0);
     item->appAlgoFlag = VYNParamsHolder::get<int64_t>(request.params, "app_algo_flag", 0);
-    item->previewCallbackType = VYNParamsHolder::get(request.params, "preview_callback_type", 0);
+    item->previewCallbackType = item->param("preview_callback_type", 0);  // may stand in the configuration alone
     item->videoRecordingStatus = VYNParamsHolder::get(request.params, "video_recording_status", 1);
     VYN_LOGD(LOGIC, "params: %s", item->pParamsHolder->toString().c_str());
     item->setWindow(request.window);

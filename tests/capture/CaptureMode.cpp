@@ -362,16 +362,17 @@ TEST_F(SerialCaptures, MayComeInTwoStages) {
     list = {ALGO_TYPE_SUPERNIGHT};
     const auto user = command();
     manager.doInit(user.get());
-    for (const bool cancelled : {false, true}) {
-        SCOPED_TRACE(cancelled);
+    const KV stored{{"capture_job_type", "1"}};
+    for (const KV& params : {KV(), kCancel, stored}) {
+        SCOPED_TRACE(params.empty() ? "" : params.front().key);
         start(1);
         frame(1);
-        end(cancelled ? kCancel : KV());
+        end(params);
         EXPECT_EQ(manager.trackedCaptures(), 0u) << "nothing of it is in progress";
         EXPECT_EQ(standin::liveBuffers(), 1u) << "only the encoder's";
-        EXPECT_EQ(manager.getAlgoCaptureProcessDataInfoBySeqId(sequence) != nullptr, !cancelled)
-            << "a cancelled capture has no second stage";
-        if (cancelled) break;
+        EXPECT_EQ(manager.getAlgoCaptureProcessDataInfoBySeqId(sequence) != nullptr, params.empty())
+            << "a cancelled or a stored capture has no second stage";
+        if (!params.empty()) continue;
         EXPECT_TRUE(manager.isReprocCapture(command().get()));
         frame(2);
         frame(3);
@@ -382,7 +383,7 @@ TEST_F(SerialCaptures, MayComeInTwoStages) {
         EXPECT_EQ(manager.trackedCaptures(), 0u);
         ++identity, ++sequence;
     }
-    EXPECT_EQ(messages(0).size(), 2u);
+    EXPECT_EQ(messages(0).size(), 3u);
     manager.doDeinit(user.get());
 }
 

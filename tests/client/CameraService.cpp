@@ -116,6 +116,24 @@ TEST_F(CameraService, GetsItsFramesBackWithWhatWasDone) {
     EXPECT_FALSE(nextAnswer().valid);
 }
 
+// It has no way to give back a buffer of the library.
+TEST_F(CameraService, FindsThePreviewInItsOwnBuffers) {
+    initVYN(metadata, {{"vyn_fb_init_enable", "1"}}, {}, 64, 48);
+    const auto firstSample = [](const BufferRef& frame) {
+        return *PlaneLock(frame.get(), kLockRead).planes.planes[0].data;
+    };
+    int processed = 0;
+    for (int time = 1; time <= 2000 && processed < 3; ++time) {  // the first ones come back while the node starts
+        const BufferRef frame = picture(kNv21);
+        ASSERT_EQ(preview(frame.get(), time), 1);
+        const Answer answer = nextAnswer();
+        EXPECT_THAT(answer.buffers, ElementsAre(frame.get()));
+        ASSERT_TRUE(!answer.buffer || answer.buffer == frame.get()) << time;
+        processed += firstSample(frame) == 1;
+    }
+    EXPECT_EQ(processed, 3);
+}
+
 // The picture of another application is replaced in its own buffer, if the new one fits.
 TEST_F(CameraService, BeautifiesJpegsWhereTheyAre) {
     initVYN(metadata, {{"vyn_fb_init_enable", "1"}}, {}, 64, 48);

@@ -14,6 +14,7 @@
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
+#include <system/camera_metadata.h>
 
 #include <atomic>
 #include <cstring>
@@ -201,6 +202,26 @@ TEST_F(StoredCaptures, CloseTheFilesForTheirPictures) {
     }
 }
 
+// By then the number of a file that the request named may be another file's.
+TEST_F(StoredCaptures, LeaveForeignFilesAlone) {
+    const auto openFile = [&] { return ::open(phone.path("/file").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600); };
+    const int fd = openFile();
+    ASSERT_GE(fd, 0);
+    store(5, 2, {{"dng_fd", std::to_string(fd)}});
+    EXPECT_EQ(fcntl(fd, F_GETFD), -1) << "taken over with the request";
+    settle();
+    const int other = openFile();
+    ASSERT_GE(other, 0);
+    dup2(other, fd);
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_EQ(command(FINISH, id(5)), 0);
+    endGoverner();
+    EXPECT_NE(fcntl(fd, F_GETFD), -1);
+    close(fd);
+    if (other != fd) close(other);
+}
+
 // A recording may give frames up that the capture can do without. The others keep their places: indices name them.
 TEST_F(StoredCaptures, KeepThePlacesOfFramesThatWereGivenUp) {
     algos = "vyn_algo_mfnr";
@@ -266,6 +287,88 @@ TEST_F(StoredCaptures, KnowHowSharpTheirFramesAre) {
     EXPECT_EQ(scores[1], scores[3]);
 }
 
+// The files hold only the pixels of a frame.
+TEST_F(StoredCaptures, KeepTheirColours) {
+    const auto takeBt709 = [&](const KV& params) {
+        EXPECT_EQ(start(params), 0);
+        const image_info_t frame = image(1, 200);
+        EXPECT_EQ(camVynBufferSetDataspace(frame.imageBuffer, 0x10C10000), 0);
+        KV answer;
+        EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+        EXPECT_EQ(request(params), 0);
+    };
+    takeBt709(capture(1, 1));
+    const int live = result().brightness;
+    EXPECT_GT(live, 205);
+    takeBt709(later(2, 1));
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().brightness, live);
+    EXPECT_EQ(command(FINISH, id(2)), 0);
+}
+
+TEST_F(StoredCaptures, TellTheTimeOfTheirPlace) {
+    const auto travelTo = [](const char* zone) {
+        setenv("TZ", zone, 1);
+        tzset();
+    };
+    travelTo("JST-9");
+    store(1, 1, {{"picture_date_time", "1700000000123"}, {"picture_offset_time", "+09:00"}});
+    travelTo("CET-1");
+    EXPECT_EQ(command(START), 0);
+    const std::vector<uint8_t> jpeg = result().jpeg;
+    EXPECT_NE(std::string(jpeg.begin(), jpeg.end()).find("2023:11:15 07:13:20"), std::string::npos);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
+// Self-portraits with the rear camera are turned as they arrive, and they arrive twice.
+TEST_F(StoredCaptures, StandAsUprightAsLiveOnes) {
+    configure({"com.kelmar.rear.self.mirror"});
+    constexpr int32_t kQuarter = 90;
+    const MetaRef camera(allocate_camera_metadata(4, 64));
+    add_camera_metadata_entry(camera.get(), ANDROID_SENSOR_ORIENTATION, &kQuarter, 1);
+    EXPECT_EQ(camVynInit(nullptr, capture(0, 1), {}, camera.get()), 0);
+    std::vector<int32_t> orientations;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     orientations.push_back(
+                         VYNMetadata::getValue(data->logicMetadata[0], ANDROID_JPEG_ORIENTATION, int32_t{-1}));
+                     return 0;
+                 }});
+    for (const bool isStored : {false, true}) {
+        const KV more = {{"rearSelfMode", "1"}}, params = isStored ? later(2, 1, more) : capture(1, 1, more);
+        EXPECT_EQ(start(params), 0);
+        const image_info_t frame = image(1);
+        VYNMetadata::setMetadata(frame.logicMetadata, ANDROID_JPEG_ORIENTATION, &kQuarter, 1);
+        KV answer;
+        EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+        EXPECT_EQ(request(params), 0);
+        if (isStored) command(START, id(2));
+        EXPECT_EQ(result().message, PICTURE);
+    }
+    command(FINISH, id(2));
+    EXPECT_THAT(orientations, ElementsAre(270, 270));
+}
+
+// Cameras under test send frames that only serve to judge their exposure. The base frame's becomes a picture, too.
+TEST_F(StoredCaptures, MayHaveFramesForTheExposure) {
+    for (const bool isStored : {false, true}) {
+        const KV more = {{"quick_jpeg", "true"}, {"quick_jpeg_version", "2"}, {"capture_feature_type", "4"}};
+        const KV params = isStored ? later(2, 3, more) : capture(1, 3, more);
+        EXPECT_EQ(start(params), 0);
+        for (const int role : {0, 0, 200}) {
+            image_info_t frame = image(1 + role);
+            frame.role = role;
+            frame.timestamp = 5;
+            KV answer;
+            EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+        }
+        EXPECT_EQ(request(params), 0);
+        if (isStored) command(START);
+        for (const Result& picture : results(2)) EXPECT_EQ(picture.message, PICTURE);
+    }
+    EXPECT_EQ(command(FINISH, id(2)), 0);
+}
+
 // Algorithms work on their input frames, too.
 int spoilFrames(PictralData* data) {
     for (int i = 0; i < data->frameNum; ++i)
@@ -292,6 +395,19 @@ TEST_F(StoredCaptures, DoNotWaitForACaptureThatWasLeftOpen) {
     }
 }
 
+// Its pictures have identities of their own.
+TEST_F(StoredCaptures, DoNotWaitForABurstThatIsOver) {
+    store(1);
+    const KV burst{{"burst_shot", "true"}};
+    EXPECT_EQ(start(capture(2, 1, burst)), 0);
+    EXPECT_EQ(frame(capture(3, 1, burst), 1), 0);
+    EXPECT_EQ(request(capture(3, 1, burst)), 0);
+    EXPECT_EQ(result().identity, 3);
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 1);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
 // Between two of them the algorithms may be given up, or be about to be. A serial mode would leave them out then.
 TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
     configure({"com.kelmar.algo.uninit.delay.time"});
@@ -310,6 +426,31 @@ TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
         EXPECT_EQ(command(FINISH, {{"identity", "1"}, {"defer_job_app_save_fail", "again"}}), 0);
     }
     EXPECT_GT(control().calls({"uninit mfll"}).size(), 0u);
+}
+
+// Captures may leave the mode to the initialisation. The client may have changed it since.
+TEST_F(StoredCaptures, KeepTheModeOfTheirOwnInitialisation) {
+    std::vector<VYNCapMode> modes;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     modes.push_back(data->capMode);
+                     return 0;
+                 }});
+    for (const char* name : {"common", "professional"}) {
+        deinit();
+        mode = name;
+        init();
+        KV params = later(mode == "common" ? 1 : 2, 1);
+        std::erase_if(params, [](const auto& pair) { return pair.key == "capture_mode"; });
+        EXPECT_EQ(start(params), 0);
+        EXPECT_EQ(frame(params, 1), 0);
+        EXPECT_EQ(request(params), 0);
+    }
+    for (const int64_t identity : {1, 2, 1, 2}) {
+        EXPECT_EQ(command(START, id(identity)), 0);
+        EXPECT_EQ(result().identity, identity);
+        EXPECT_EQ(command(FINISH, {{"identity", std::to_string(identity)}, {"defer_job_app_save_fail", "again"}}), 0);
+    }
+    EXPECT_THAT(modes, ElementsAre(CAP_MODE_COMMON, CAP_MODE_PROFESSIONAL, CAP_MODE_COMMON, CAP_MODE_PROFESSIONAL));
 }
 
 // A capture may have the algorithms set up that its replay will need, which may still go on when it starts.

@@ -263,9 +263,9 @@ TEST_F(AlgorithmDump, ShowsPreviewNodesToo) {
     constexpr int kInputs = 3, kOutput = 4;
     AlgoPreviewProcessData frame;
     frame.frameIndex = 5;
-    frame.inputImages.resize(2);
+    frame.halInputImages.resize(2);
     frame.outputImages.resize(1);
-    for (image_info_t* image : {&frame.inputImages[0], &frame.inputImages[1], &frame.outputImages[0]})
+    for (image_info_t* image : {&frame.halInputImages[0], &frame.halInputImages[1], &frame.outputImages[0]})
         image->imageBuffer = record.vynInputBuff[0].imageBuffer;
     const auto dumped = [&](const char* node, int kind, bool force = false) {
         const std::filesystem::path folder = phone.path((kRoot + "previewdump").c_str());

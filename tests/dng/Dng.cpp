@@ -323,6 +323,10 @@ TEST_F(DngTest, CompressedFilesLoseNothing) {
         EXPECT_THAT(read("raw-identify -v"), HasSubstr("ISO speed: 400"));
         EXPECT_EQ("64", tags()["SubIFD:ImageWidth"]);
     }
+    param("dng_bayer_pattern_type", "2");  // the client knows better than the camera
+    makeRaw(RawImage::FORMAT_MOSAIC, 1);
+    ASSERT_EQ(0, write());
+    expectRightColours();
     makeRaw(RawImage::FORMAT_THREE_CHANNELS);
     ASSERT_EQ(0, write());
     expectRightColours();

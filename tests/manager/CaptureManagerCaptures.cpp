@@ -403,18 +403,24 @@ TEST_F(Captures, CountTheClientsBuffersWhileTheyLast) {
 
 // The governor learns from its emptied list that the algorithms go.
 TEST_F(Captures, LetDeferredTeardownsWaitForTheirTimer) {
-    standin::property("vendor.kelmar.debug.uninit.delay.time", "1");
+    standin::Phone phone;
+    configure(phone, R"("com.kelmar.algo.uninit.delay.time": {"type": "int", "value": [1]})");
+    create();
+    init();
     take(capture(1));
     ASSERT_TRUE(testalgos::control().waitForCall("client.afterProcess"));
-    std::mutex mutex;
-    KV list{{"capture_mode", "common"}, {"camera_id", "0"}, {"init_for_defer_job", "1"}};
-    manager->deinit(list, true, &mutex);
-    EXPECT_NE(manager->popDeinitParams(), nullptr);
-    for (int i = 0; i < 200 && manager->popDeinitParams(); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    EXPECT_EQ(manager->popDeinitParams(), nullptr);
-    const std::lock_guard lock(mutex);
-    EXPECT_TRUE(list.empty());
+    for (const bool hasTimerRunOut : {false, true}) {
+        if (hasTimerRunOut) std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+        std::mutex mutex;
+        KV list{{"capture_mode", "common"}, {"camera_id", "0"}, {"init_for_defer_job", "1"}};
+        manager->deinit(list, true, &mutex);
+        EXPECT_NE(manager->popDeinitParams(), nullptr);
+        for (int i = 0; i < 200 && manager->popDeinitParams(); ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        ASSERT_EQ(manager->popDeinitParams(), nullptr);
+        const std::lock_guard lock(mutex);
+        EXPECT_TRUE(list.empty());
+    }
 }
 
 }  // namespace

@@ -4,6 +4,9 @@
 
 #include "preview/PreviewResults.h"
 
+#include <fstream>
+#include <iterator>
+
 namespace {
 
 using testing::ElementsAre;
@@ -90,6 +93,19 @@ TEST_F(Decision, IsNotTakenForSomeModesAndWithoutAClientObject) {
     EXPECT_EQ(answer("previewdecision_multiframecnt"), "") << "of the last decision";
     create(nullptr);
     EXPECT_EQ(decide({{"capture_mode", "common"}, {"camera_id", "0"}}), -1);
+}
+
+// A stored capture's initialisation leaves the client object alone.
+TEST_F(Decision, IsRecordedWithTheInitialisationOfItsClient) {
+    const standin::Phone phone;
+    const std::string folder = "/sdcard/Android/data/app/files/spdebug/dump_dir/";
+    phone.file((folder + "a").c_str(), "");
+    standin::property("vendor.kelmar.preview.decision.dump", "1");
+    init({{"package_name", "app"}, {"capture_mode", "night"}});
+    init({{"package_name", "app"}, {"init_for_defer_job", "1"}});
+    standin::property("vendor.kelmar.preview.decision.dump", nullptr);
+    std::ifstream file(phone.path((folder + "initParam.json").c_str()));
+    EXPECT_THAT(std::string(std::istreambuf_iterator<char>(file), {}), testing::HasSubstr(R"("capmode":"night")"));
 }
 
 TEST_F(Decision, KnowsTheMemoryOfCapturesInProgress) {

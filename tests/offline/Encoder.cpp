@@ -6,6 +6,7 @@
 #include "offline/HardwareTest.h"
 
 #include <chrono>
+#include <thread>
 
 using standin::OfflineCamera;
 
@@ -124,17 +125,24 @@ TEST_F(HardwareEncoder, FailuresCostNoPictureAndNotTheNextOne) {
     }
 }
 
-// The long wait comes once: a capture with several steps would be given up. The answer of the first picture comes when
-// the second one is awaited, in a session whose frames are counted anew.
+// The long wait comes once: a capture with several steps would be given up, and so would one that waits for the encoder
+// while another capture has it. The answer of the first picture comes when the second one is awaited, in a session
+// whose frames are counted anew.
 TEST_F(HardwareEncoder, AHangingServiceIsWaitedForOnceAndItsLateAnswerIsDropped) {
+    const Jpeg good = encodeInSoftware(kNv21, 200, 100);
     camera.restartFrameNumbers(true);
     camera.behave({.delayMs = 20'500});
-    camera.behave({.reply = OfflineCamera::NONE});
+    camera.behave({.reply = OfflineCamera::NONE}, 2);
     const auto start = std::chrono::steady_clock::now();
-    const Jpeg good = encodeInSoftware(kNv21, 200, 100);
+    std::thread other([start, record = std::move(data)] {
+        std::this_thread::sleep_until(start + std::chrono::seconds(7));
+        ipeProcess(record.get());
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(24));
+    });
     EXPECT_FALSE(encode().isOfHardware);
     const Jpeg next = encode(kNv21, 200, 100);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(27));
+    other.join();
     EXPECT_FALSE(next.isOfHardware);
     EXPECT_GT(decibels(next, good), 40);
 

@@ -11,6 +11,9 @@
 
 #include <atomic>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <map>
 #include <thread>
 
 using testalgos::control;
@@ -201,6 +204,43 @@ TEST_F(Frames, FailedNodeIsToldAndNotShown) {
     EXPECT_EQ(VYNParamsHolder::get(info, "preview_error_code"), "13:-3");
 }
 
+TEST_F(Frames, NodesWorkOnWithoutWhatAFailedOneLeft) {
+    create();
+    control().nodes["preview_pf"].inPlace = true;
+    const auto fail = [](auto&, auto&, AlgoPreviewProcessData*) { return -3; };  // and writes nothing
+    control().nodes["preview_lsd"].process = fail;
+    control().nodes["preview_video_pi"].process = fail;
+    control().nodes["preview_video_pi"].inPlace = true;
+    const struct {
+        std::vector<std::string> nodes;
+        int luma;
+    } cases[] = {{{"preview_lsd", "preview_fb"}, 101},
+                 {{"preview_lsd", "preview_pf"}, 101},
+                 {{"preview_fb", "preview_lsd", "preview_pf"}, 102},
+                 {{"preview_fb", "preview_lsd", "preview_aicolor"}, 102},
+                 {{"preview_video_pi", "preview_fb"}, 101},
+                 {{"preview_video_pi", "preview_pf"}, 101},
+                 {{"preview_fb", "preview_video_pi", "preview_pf"}, 102}};
+    for (const bool toWindow : {false, true}) {
+        if (toWindow) window = standin::newWindow();
+        for (const auto& [nodes, luma] : cases) {
+            SCOPED_TRACE(testing::PrintToString(nodes) + (toWindow ? " window" : ""));
+            ASSERT_EQ(init(nodes), 0);
+            ASSERT_EQ(send(1), 0);
+            const Answer got = answer();
+            EXPECT_EQ(got.message, kResult);
+            if (toWindow)
+                EXPECT_THAT(shown(), ElementsAre(luma));
+            else
+                EXPECT_EQ(got.luma, luma);
+        }
+        if (toWindow) continue;
+        ASSERT_EQ(init({"preview_fb", "preview_lsd"}), 0);
+        ASSERT_EQ(send(1), 0);
+        EXPECT_EQ(answer().luma, 101) << "the last one failed";
+    }
+}
+
 TEST_F(Frames, KeptFrameComesBackWhenItsNodeEnds) {
     create();
     static std::vector<AlgoPreviewProcessData*> kept;
@@ -302,6 +342,30 @@ TEST_F(Frames, ResultsArePairsForClientsThatWantThemSo) {
         EXPECT_EQ(VYNParamsHolder::get(info, "buffer_Timestamp"), wanted == std::string("true") ? "1001" : "");
     }
     inCallback = nullptr;
+}
+
+// Scene detection works on copies, which the client never sent.
+TEST_F(Frames, DumpsShowWhatEachNodeReadAndWrote) {
+    standin::property("persist.vendor.camera.autoImageDump", "true");
+    create();
+    config.components[PREVIEW_PIPELINE_ASD] = component({"preview_asd"});
+    config.components[PREVIEW_PIPELINE_ASD].mPipelineToCopyFrom = "pipeline_default";
+    ASSERT_EQ(init({"preview_fb", "preview_aicolor"}, {{"package_name", "app"}}), 0);
+    while (noticed() < 2) std::this_thread::yield();
+    ASSERT_EQ(send(10), 0);
+    answers(2);
+    std::map<std::string, int> lumas;
+    for (const auto& file :
+         std::filesystem::directory_iterator(phone.path("/sdcard/Android/data/app/files/spdebug/previewdump"))) {
+        const std::string name = file.path().filename();
+        lumas[name.substr(name.find("preview_"))] = std::ifstream(file.path(), std::ios::binary).get();
+    }
+    standin::property("persist.vendor.camera.autoImageDump", nullptr);
+    const std::map<std::string, int> expected = {
+        {"preview_fb_input_0_0.yuv", 100},      {"preview_fb_output_0.yuv", 101},
+        {"preview_aicolor_input_0_0.yuv", 101}, {"preview_aicolor_output_0.yuv", 102},
+        {"preview_asd_input_0_0.yuv", 100},     {"preview_asd_output_0.yuv", 101}};
+    EXPECT_EQ(lumas, expected);
 }
 
 TEST_F(Frames, CaptureOutOfThePreviewLeavesNothingBehind) {

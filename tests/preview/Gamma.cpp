@@ -85,7 +85,8 @@ TEST_F(Gamma, SceneWithFacesIsChosenByLuxThenByFaceLight) {
         {50, 0.7f, GAMMA_CAMERA_MAIN, 20},  {50, 3, GAMMA_CAMERA_MAIN, 20},      {150, 0.1f, GAMMA_CAMERA_MAIN, 25},
         {220, 7, GAMMA_CAMERA_MAIN, 40},    {999, 0.1f, GAMMA_CAMERA_MAIN, 40},  {-1, 0.1f, GAMMA_CAMERA_MAIN, -7},
         {500, 0.3f, GAMMA_CAMERA_FRONT, 2}, {2000, 0.5f, GAMMA_CAMERA_FRONT, 3}, {2000, 0.9f, GAMMA_CAMERA_FRONT, 5},
-        {-1, 0.5f, GAMMA_CAMERA_FRONT, -7}, {500, -0.5f, GAMMA_CAMERA_FRONT, -7}};
+        {-1, 0.5f, GAMMA_CAMERA_FRONT, -7}, {500, -0.5f, GAMMA_CAMERA_FRONT, -7},
+        {120, -1, GAMMA_CAMERA_MAIN, 40}};  // only one of the two neighbours knows a curve for it
     for (const auto& each : cases) {
         EXPECT_EQ(choose(each.lux, 2, each.light, each.camera), each.value) << each.lux << " " << each.light;
         EXPECT_EQ(result, 0);

@@ -3,10 +3,12 @@
 #include <pictral/VYNAlgoNode.h>
 #include <pictral/VYNAlgoNodeBuffer.h>
 #include <pictral/VYNAlgoPipeline.h>
+#include <pictral/VYNMemTrace.h>
 
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <thread>
 
 namespace {
 
@@ -40,6 +42,32 @@ TEST(Node, FacesFollowThePictureThatTheyStandOn) {
         EXPECT_EQ(faces->landmarks[9].x[136], each.x);
         EXPECT_EQ(faces->landmarks[9].y[0], each.y);
     }
+}
+
+// A recording may be switched on while the threads of its nodes start.
+TEST(Node, FramesWaitForTheInitialisation) {
+    struct Late : Idle {
+        int getPriority() override {  // is asked before the first command
+            while (getProcessQueueLength() == 0) std::this_thread::yield();
+            return 0;
+        }
+        int doInit(AlgoPreviewProcessData*) override {
+            isReady = true;
+            return 0;
+        }
+        int doProcess(AlgoPreviewProcessData*) override {
+            EXPECT_TRUE(isReady);
+            return 0;
+        }
+        bool isReady = false;
+    };
+    VYNAlgoPipeline pipeline(nullptr, nullptr, "pipeline_video", nullptr, nullptr);
+    Late node;
+    VYNNodeCreateInfo info{"late", VYN_NEW(AlgoPreviewProcessData), &pipeline};
+    ASSERT_EQ(node.init(&info), 0);
+    for (int i = 0; i < 2; ++i) node.process(VYN_NEW(AlgoPreviewProcessData));
+    node.exit();
+    EXPECT_TRUE(node.isReady);
 }
 
 TEST(Node, BuffersAreUsedAgainForTheSameSizeAndFormat) {

@@ -212,6 +212,26 @@ TEST_F(HybridRaw, TheBaseFrameGetsTheTuningOfTheLastOne) {
     }
 }
 
+// Of the second camera's frames, which stand behind, only one is kept.
+TEST_F(HybridRaw, TheBaseFrameOfAPortraitGetsThatTuningToo) {
+    constexpr char kGain[] = "com.kelmar.local.gain.to.lsc";
+    for (const bool isStored : {false, true}) {
+        configure(true);
+        newCapture(52, 0);
+        set("capture_job_type", isStored ? 1 : 0);
+        set("need_call_add_frame", false);
+        set("jni_custom_data_callback_ptr",
+            reinterpret_cast<int64_t>(+[](int, const std::vector<callback_data_t>&, void*, const KV&) {}));
+        burst->capMode = CAP_MODE_PORTRAIT;
+        burst->algoFlag = {ALGO_TYPE_HYBRIDRAW, ALGO_TYPE_BOKEH};
+        addRaw(3, 1);
+        for (int i = 0; i < 3; ++i) add(picture(false, kRaw16), 1);
+        for (int i = 0; i < 6; ++i) tag(i, kGain, std::vector<int32_t>{i % 3 == 2 ? 7 : 1});
+        EXPECT_EQ(choose(), 1);
+        EXPECT_EQ(VYNMetadata::getValue(burst->logicMetadata[1], tags, kGain, 0), 7) << isStored;
+    }
+}
+
 TEST_F(HybridRaw, PortraitsMeasureDepthWithTheShortExposure) {
     newCapture(61, 4);
     burst->capMode = CAP_MODE_PORTRAIT;
@@ -270,16 +290,25 @@ TEST_F(HybridRaw, TheQuickPictureShowsWhatTheUserSaw) {
     words[47] = 480;
     const int32_t middle[] = {160, 120, 320, 240};
     std::copy(std::begin(middle), std::end(middle), &words[99]);
-    for (const bool isNewer : {false, true}) {
-        configure(isNewer);
+    const RECT regions[4] = {{}, {160, 120, 320, 240}, {}, {0, 0, 640, 480}};  // of a phone with one camera
+    for (const auto& [isNewer, isOnlyCamera] :
+         {std::pair(false, false), std::pair(false, true), std::pair(true, false), std::pair(true, true)}) {
+        configure(isNewer, ", " + entry("com.kelmar.vyn.hybridraw.release.useless.buffer", 1));
         newCapture(52, 0);
         set("quick_jpeg_version", 2);
+        set("need_call_add_frame", false);  // the newer library's choice costs the blurred frames their images
         burst->staticMetadata = fixed.get();
         addRaw(3, 1);
-        for (int i = 0; i < 3; ++i) tagRecord(i, "com.kelmar.InputMetadataOpticalZoomVYN", words);
+        for (int i = 0; i < 3; ++i) {
+            if (isOnlyCamera)
+                tagRecord(i, "com.qti.cropregions.crop_regions", regions);
+            else
+                tagRecord(i, "com.kelmar.InputMetadataOpticalZoomVYN", words);
+        }
         rect_info_t crop;
         EXPECT_EQ(choose(&crop), 1);
-        EXPECT_EQ(std::tuple(crop.left, crop.top, crop.right, crop.bottom), std::tuple(160, 120, 480, 360)) << isNewer;
+        EXPECT_EQ(std::tuple(crop.left, crop.top, crop.right, crop.bottom), std::tuple(160, 120, 480, 360))
+            << isNewer << isOnlyCamera;
     }
 }
 

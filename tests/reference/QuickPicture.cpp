@@ -9,6 +9,7 @@
 
 #include <GLES3/gl3.h>
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -20,6 +21,7 @@
 namespace {
 
 using namespace std::chrono_literals;
+using testalgos::REF_INIT;
 using testalgos::REF_PROCESS;
 using testalgos::REF_TEXTURE;
 using testing::ElementsAre;
@@ -105,15 +107,19 @@ protected:
     void request() {
         algos->preprocess(record.get(), [](PictralData*) {});
     }
+    static camera_metadata* newMetadata() {
+        camera_metadata* const none = allocate_camera_metadata(1, 8);
+        camera_metadata* const made = VYNMetadata::copyMetadata(none);
+        free_camera_metadata(none);
+        return made;
+    }
     // The request as the selection ends it: with a share of the base frame.
     static int process(VYNRefFrameProcessor& processor, PictralData& data, int base) {
         data.pParamsHolder->set("jni_custom_data_callback_ptr",
                                 std::to_string(reinterpret_cast<intptr_t>(&AlgoTest::onData)));
         std::vector<VYNBufferInfo> buffers{data.vynInputBuff[base]};
         VYN_BUFFER_ACQUIRE(buffers[0].imageBuffer);
-        camera_metadata* const none = allocate_camera_metadata(1, 8);
-        std::vector<void*> logic{VYNMetadata::copyMetadata(none)}, physic;
-        free_camera_metadata(none);
+        std::vector<void*> logic{newMetadata()}, physic;
         const int result = processor.process(&data, buffers, logic, physic, nullptr);
         EXPECT_TRUE(buffers.empty() && logic.empty());
         return result;
@@ -165,6 +171,18 @@ TEST_F(QuickPicture, ComesOfTheBaseFrameWhichStaysAsItWas) {
                 ElementsAre("refInit upscale", "refProcess upscale", "refProcess upscale", "refUninit upscale"));
 }
 
+TEST_F(QuickPicture, TakesAlongWhatAlgorithmsTellOfIt) {
+    control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.run = [](PictralData* data) {
+                   auto* const told = static_cast<LocalAwbDebugData*>(VYN_MALLOC(sizeof(LocalAwbDebugData)));
+                   *told = {4, static_cast<uint8_t*>(VYN_MALLOC(4))};
+                   data->pParamsHolder->set("local_awb_debuginfo", std::to_string(reinterpret_cast<intptr_t>(told)));
+                   return 0;
+               }});
+    start({ALGO_TYPE_UPSCALE});
+    request();
+    awaitPictures(1);  // the end of the test counts the blocks
+}
+
 TEST_F(QuickPicture, AFailedAlgorithmLeavesNoPictureAndStopsTheOthers) {
     control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.result = 5});
     start({ALGO_TYPE_UPSCALE, ALGO_TYPE_RAW2YUV});
@@ -190,6 +208,26 @@ TEST_F(QuickPicture, WithoutOneTheCaptureGoesOn) {
     record->pParamsHolder->remove("ref_frame_timestamp");
     EXPECT_EQ(process(processor, *record, 0), -1);
     EXPECT_EQ(standin::stateOf(record->vynInputBuff[0].imageBuffer).references, 1);
+}
+
+// The record of a start has the first frame only, whichever one its capture will be judged by.
+TEST_F(QuickPicture, AlgorithmsFindTheMetadataOfTheFrameThatPreparesThem) {
+    std::atomic<bool> isThere = false;
+    control.on(REF_INIT, ALGO_TYPE_UPSCALE, {.run = [&](PictralData* data) {
+                   isThere = data->logicMetadata[data->metaIndex] != nullptr;
+                   return 0;
+               }});
+    makeInterface(true);
+    const auto own = capture({ALGO_TYPE_UPSCALE}, {{"quick_jpeg_version", "2"}});
+    for (int i = 0; i < 2; ++i) {
+        addFrame(*own, i);
+        own->logicMetadata[i] = newMetadata();
+    }
+    own->metaIndex = 1;
+    EXPECT_EQ(algos->getRefFrameProcessor()->init(own.get(), VYN_INIT, false), 0);
+    EXPECT_TRUE(control.waitForCall("refInit upscale"));
+    finish();
+    EXPECT_TRUE(isThere);
 }
 
 // ---- raw frames
@@ -222,19 +260,76 @@ TEST_F(QuickPicture, ARawFrameIsDevelopedAndStaysRawInItsCapture) {
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [](PictralData* data) { return replaceImage(data, kNv21); }});
     makeInterface(true);
     VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
-    const KV chosen = {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}};
+    KV chosen = {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}, {"quick_jpeg_version", "1"}};
+    start({}, chosen, kRaw16, 1);
+    EXPECT_EQ(process(processor, *record, 0), 0);
+    EXPECT_EQ(find(awaitPictures(1)[0], "ref_buffer"), "0") << "nobody is there to develop it";
+    chosen.pop_back();
     for (const bool isReady : {false, true}) {
         start({}, chosen, kRaw16, 1);
         EXPECT_TRUE(!isReady || control.waitForCall("refInit raw2yuv"));
         EXPECT_EQ(process(processor, *record, 0), 0);
-        EXPECT_NE(find(awaitPictures(isReady ? 2 : 1).back(), "ref_buffer"), "0");
+        EXPECT_NE(find(awaitPictures(isReady ? 3 : 2).back(), "ref_buffer"), "0");
         EXPECT_EQ(standin::stateOf(record->vynInputBuff[0].imageBuffer).references, 1);
     }
     // One that can't be developed is no picture; the client hears of the frame all the same.
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.result = 1});
     start({}, chosen, kRaw16, 1);
     EXPECT_EQ(process(processor, *record, 0), 0);
-    EXPECT_EQ(find(awaitPictures(3)[2], "ref_buffer"), "0");
+    EXPECT_EQ(find(awaitPictures(4)[3], "ref_buffer"), "0");
+}
+
+// The worker develops while the capture goes on with its frames: that of the picture, and a darker one beside it.
+TEST_F(QuickPicture, TheWorkerGetsRawFramesOfItsOwn) {
+    configure(R"("com.kelmar.vyn.quick.bitmap.r2y.parallel": {"type": "int", "value": [1]})");
+    std::vector<AHardwareBuffer*> developed;
+    control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [&](PictralData* data) {
+                   for (int i = 0; i < data->frameNum; ++i) developed.push_back(data->vynInputBuff[i].imageBuffer);
+                   return replaceImage(data, kNv21);
+               }});
+    start({}, {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}}, kRaw16, 2);
+    std::vector<VYNBufferInfo> buffers{record->vynInputBuff[0], record->vynInputBuff[1]};
+    for (const VYNBufferInfo& frame : buffers) VYN_BUFFER_ACQUIRE(frame.imageBuffer);
+    std::vector<void*> logic, physic;
+    EXPECT_EQ(algos->getRefFrameProcessor()->process(record.get(), buffers, logic, physic, nullptr), 0);
+    finish();
+    ASSERT_EQ(developed.size(), 2u);
+    for (int i = 0; i < 2; ++i) EXPECT_NE(developed[i], record->vynInputBuff[i].imageBuffer) << i;
+}
+
+// A camera may deliver more than the user saw. Live frames are cut as they come, stored ones for the quick picture.
+TEST_F(QuickPicture, OfAStoredRawFrameShowsWhatALiveOneWould) {
+    configure(R"("com.kelmar.vyn.raw.input.crop.support": {"type": "int", "value": [1]})");
+    std::vector<std::array<int, 5>> seen;  // the image's width, then the region in it
+    control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [&](PictralData* data) {
+                   VynBufferDesc image;
+                   camVynBufferDesc(data->vynInputBuff[0].imageBuffer, &image);
+                   const rect_info_t& region = data->cropRect;
+                   seen.push_back({int(image.width), region.left, region.top, region.right, region.bottom});
+                   return replaceImage(data, kNv21);
+               }});
+    makeInterface(true);
+    size_t pictures = 0;
+    for (const bool isStored : {false, true}) {
+        const int side = isStored ? 2 * kSide : kSide;
+        const auto own = capture({}, {{"quick_jpeg_version", "2"},
+                                      {"operation_mode", "32816"},
+                                      {"capture_job_type", isStored ? "1" : "0"},
+                                      {"ref_frame_index", "0"},
+                                      {"ref_frame_timestamp", "1000"}});
+        AHardwareBuffer*& frame = own->vynInputBuff[own->frameNum++].imageBuffer;
+        EXPECT_EQ(VYNMemTrace::HardwareBuff::allocate(side, side, kRaw16, &frame, 0x20003, "test", 1), 0);
+        static_cast<android::__tag_rect&>(own->cropRect) = {0, 0, side, side};
+        VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
+        processor.init(own.get(), VYN_QUICK_INIT, false);
+        EXPECT_EQ(process(processor, *own, 0), 0);
+        awaitPictures(++pictures);
+        EXPECT_EQ(own->cropRect.right, side);
+        EXPECT_EQ(standin::stateOf(frame).references, 1);
+    }
+    finish();
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0], seen[1]);
 }
 
 // ---- algorithms on the GPU
@@ -289,10 +384,16 @@ TEST_F(QuickPicture, TextureAlgorithmsWorkOnTheGpuOrElseInMemory) {
         EXPECT_GT(sums.back(), grey) << "white from the other texture";
     }
     EXPECT_THAT(control.calls({"refProcess"}), IsEmpty());
+
+    standin::gl(false);  // the context stays, but shows no more images
+    start({ALGO_TYPE_MFNR, ALGO_TYPE_UPSCALE}, {{"capture_feature_type", "3"}});
+    request();
+    awaitPictures(++pictures);
+    EXPECT_THAT(control.calls({"refProcess"}), ElementsAre("refProcess upscale"));
+    control.forgetCalls();
     record.reset();
     algos.reset();
 
-    standin::gl(false);
     start({ALGO_TYPE_MFNR, ALGO_TYPE_UPSCALE}, {{"capture_feature_type", "3"}});
     request();
     awaitPictures(++pictures);
@@ -355,6 +456,27 @@ TEST_F(QuickPicture, ADeferredCaptureAlsoGetsAJpegOfTheFullSize) {
     EXPECT_EQ(find(failed, "jpeg_callback_for_defer_job"), "0");
     EXPECT_EQ(failed.results[0].codecSize, 0);
     finish();
+}
+
+TEST_F(QuickPicture, TheFullSizePictureIsNotZoomedAgain) {
+    configure(R"("com.kelmar.vyn.upscale.frontzoomsupport": {"type": "int", "value": [1]})");
+    std::vector<int> widths;  // of the part that becomes the picture; 0 for all
+    control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.run = [&](PictralData* data) {
+                   widths.push_back(data->upscaleRect.right - data->upscaleRect.left);
+                   return 0;
+               }});
+    start({ALGO_TYPE_UPSCALE}, {{"capture_job_type", "1"},
+                                {"ref_frame_index", "0"},
+                                {"ref_frame_timestamp", "1000"},
+                                {"zoom_ratio", "2"}});
+    record->capMode = CAP_MODE_FRONT_COMMON;
+    static_cast<android::__tag_rect&>(record->cropRect) = {0, 0, kSide, kSide};
+    VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();
+    processor.init(record.get(), VYN_QUICK_INIT, true);
+    EXPECT_EQ(process(processor, *record, 0), 0);
+    awaitPictures(2);
+    finish();
+    EXPECT_THAT(widths, ElementsAre(kSide / 2, 0));
 }
 
 // ---- the client's watermark

@@ -22,7 +22,8 @@ inline constexpr WatermarkPlace kWatermarkPlaces[] = {
     {"watermark_border_Y", "final_watermark_border_y"},
 };
 
-// Parameter with the base frame's place in its capture: in the picture's own record the frame is the first one.
-inline constexpr char kCaptureIndex[] = "capture_ref_frame_index";
+// Parameters with the base frame's place in its capture, and with how that one is cropped: in the picture's own record
+// the frame is the first one, and the region another.
+inline constexpr char kCaptureIndex[] = "capture_ref_frame_index", kCaptureCropType[] = "capture_crop_type";
 
 }  // namespace android

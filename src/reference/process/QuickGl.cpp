@@ -43,17 +43,23 @@ std::unique_ptr<GLTexture2D> QuickGl::newTexture() const {
                                          mEngine.getType(), GL_LINEAR, nullptr);
 }
 
-void QuickGl::toTexture(VYNBufferInfo& slot) {
-    if (slot.textureId != 0) return;
+bool QuickGl::toTexture(VYNBufferInfo& slot) {
+    if (slot.textureId != 0) return true;
     alignSamples(slot.imageBuffer, true);  // as the driver reads them
     const int width = mEngine.getWidth(), height = mEngine.getHeight();
     mPasses->reference.setBuffer(slot.imageBuffer, GL_TEXTURE_EXTERNAL_OES, width, height, GL_LINEAR);
+    if (!mPasses->reference.isShowing()) {
+        VYN_LOGE(OPEN_GL, "the driver doesn't take the image: %p", static_cast<void*>(slot.imageBuffer));
+        alignSamples(slot.imageBuffer, false);
+        return false;
+    }
     for (auto& texture : mTextures)
         if (!texture) texture = newTexture();
     mPasses->copy.copyTexture(&mPasses->reference, mTextures[0].get());
     slot.textureId = mTextures[0]->getID();
     slot.textureIdAlt = mTextures[1]->getID();
     VYN_LOGI(LOGIC, "create texture: [%d %d], size: %dx%d", slot.textureId, slot.textureIdAlt, width, height);
+    return true;
 }
 
 // The driver writes 10-bit images whatever the texture's pixels are; the converter would take 8 bits for 10.

@@ -22,7 +22,7 @@ public:
     bool takes(AHardwareBuffer* image) const;  // YUV images of the context's size
 
     // The slot's image goes into its current texture, and back into its buffer. In a texture it stays until toBuffer.
-    void toTexture(VYNBufferInfo& slot);
+    bool toTexture(VYNBufferInfo& slot);  // false, with the image where it is, when the driver refuses the buffer
     void toBuffer(VYNBufferInfo& slot);
     void endPicture(VYNBufferInfo& slot);  // toBuffer, and forgets the textures
 

@@ -52,6 +52,7 @@ void copyParams(PictralData& record, const PictralData& capture, bool withBlocks
     record.pParamsHolder = capture.pParamsHolder->copy();
     VYNParamsHolder& params = *record.pParamsHolder;
     for (const char* key : {"thdr_grf_info", "aicutparambmpobj", "local_awb_debuginfo"}) params.remove(key);
+    params.ownsBlocks = true;  // algorithms may name new ones
     withBlocks ? copyExtensionBlocks(params) : static_cast<void>(takeExtensionBlocks(params));
     params.set("ultra_hdr_enable",
                capture.param("ultra_hdr_enable", false) && isConfigured("com.kelmar.vyn.quick.bitmap.uhdr.support"));
@@ -61,6 +62,7 @@ void copyParams(PictralData& record, const PictralData& capture, bool withBlocks
 
 void describeCapture(PictralData& record, const PictralData& capture) {
     static_cast<PictralHead&>(record) = capture;
+    record.metaIndex = 0;  // whichever it is in the capture, the frame is the first one here
     record.staticMetadata = capture.staticMetadata;
     record.pVendorTAG = capture.pVendorTAG;
     record.algoFlag = capture.algoFlag;
@@ -173,6 +175,39 @@ void cropDeferredRaw(PictralData& record, const PictralData& capture) {
         BufferRef(cropRawInput(capture, record.vynInputBuff[i], record.logicMetadata[i], record.physicMetadata[i]));
 }
 
+// Lets a stored capture look like a live one, whose frames were cut as they came, while places in them are looked for.
+class FrameAsSeen {
+public:
+    FrameAsSeen(PictralData& capture, int index)
+        : mCapture(capture),
+          mFrame(capture.vynInputBuff[std::clamp(index, 0, kMaxInputFrames - 1)]),
+          mWhole(mFrame),
+          mWholeRect(capture.cropRect) {
+        if (capture.param("capture_job_type", -1) != 1 || !cropRawInput(capture, mFrame, nullptr, nullptr)) return;
+        mIsCut = true;
+        const CropedInfo& cut = mFrame.cropInfo;
+        const auto inside = [](int32_t edge, int32_t start, int32_t size) { return std::clamp(edge - start, 0, size); };
+        static_cast<__tag_rect&>(capture.cropRect) = {
+            inside(mWholeRect.left, cut.left, cut.width), inside(mWholeRect.top, cut.top, cut.height),
+            inside(mWholeRect.right, cut.left, cut.width), inside(mWholeRect.bottom, cut.top, cut.height)};
+    }
+    ~FrameAsSeen() {
+        if (!mIsCut) return;
+        VYN_BUFFER_RELEASE(mFrame.imageBuffer);
+        mFrame = mWhole;
+        static_cast<__tag_rect&>(mCapture.cropRect) = mWholeRect;
+    }
+    FrameAsSeen(const FrameAsSeen&) = delete;
+    FrameAsSeen& operator=(const FrameAsSeen&) = delete;
+
+private:
+    PictralData& mCapture;
+    VYNBufferInfo& mFrame;
+    const VYNBufferInfo mWhole;
+    const __tag_rect mWholeRect;
+    bool mIsCut = false;
+};
+
 bool isInputOf(const PictralData& capture, const AHardwareBuffer* image) {
     return std::any_of(capture.vynInputBuff, capture.vynInputBuff + kMaxInputFrames,
                        [image](const VYNBufferInfo& slot) { return slot.imageBuffer == image; });
@@ -267,13 +302,13 @@ void VYNRefFrameProcessor::describeWork(PictralData& record, PictralData& captur
     const uint64_t joined = VYNCropUtils::getRefBufferSize(&capture, image);
     const Size size{static_cast<uint32_t>(joined), static_cast<uint32_t>(joined >> 32)};
     describeCapture(record, capture);
-    record.metaIndex = 0;  // the base frame is the first one here
     if (crop && crop->left >= 0 && crop->left < crop->right && crop->top >= 0 && crop->top < crop->bottom) {
         record.cropRect = *crop;
     } else {
+        const int index = capture.param("ref_frame_index", 0);
+        const FrameAsSeen asSeen(capture, index);
         rect_info_t upscale;
-        record.cropRect =
-            VYNCropUtils::getRefCropRegion(&capture, capture.param("ref_frame_index", 0), &upscale, image);
+        record.cropRect = VYNCropUtils::getRefCropRegion(&capture, index, &upscale, image);
         record.upscaleRect = upscale;
     }
 
@@ -287,6 +322,7 @@ void VYNRefFrameProcessor::describeWork(PictralData& record, PictralData& captur
     params.set("capture_master_pipeline", capture.param("capture_master_pipeline", 1));
     capture.pParamsHolder->set("raw_remosaic_done", 0);
     params.set(kCaptureIndex, capture.param("ref_frame_index", 0));
+    params.set(kCaptureCropType, getCropType(&capture));
     params.set("ref_frame_index", 0);
     params.set("copied_base_frame_index", 0);
     params.set("is_quad_to_binning_done", capture.param("is_quad_to_binning_done", false));
@@ -304,12 +340,12 @@ void VYNRefFrameProcessor::describeWork(PictralData& record, PictralData& captur
 }
 
 // Raw frames stay the capture's: developing makes a new image. Whoever asks for the picture waits for it, unless the
-// worker shall do it, or still has to make the algorithm ready.
+// worker shall do it, or still has to make the algorithm ready. What can't be developed is no picture.
 void VYNRefFrameProcessor::developRaw(PictralData& record, const PictralData& capture) {
     std::erase(record.algoFlag, ALGO_TYPE_RAW2YUV);
     VYNBufferInfo& slot = record.vynInputBuff[0];
     if (!isRaw(descOf(slot.imageBuffer).format)) return;
-    if (!mMainWorker) return;
+    if (!mMainWorker) return VYN_BUFFER_RELEASE(std::exchange(slot.imageBuffer, nullptr));
     if (!isConfigured("com.kelmar.vyn.quick.bitmap.r2y.parallel")) {
         const std::shared_lock lock(mDevelopMutex);
         if (mIsInitialised[ALGO_TYPE_RAW2YUV]) {
@@ -322,7 +358,7 @@ void VYNRefFrameProcessor::developRaw(PictralData& record, const PictralData& ca
             return;
         }
     }
-    takeOwnCopy(slot, capture);
+    for (int i = 0; i < record.frameNum; ++i) takeOwnCopy(record.vynInputBuff[i], capture);
     record.algoFlag.insert(record.algoFlag.begin(), ALGO_TYPE_RAW2YUV);
 }
 

@@ -122,13 +122,13 @@ bool VYNRefFrameProcessor::runAlgos(PictralData& record) {
         const AlgoType type = record.algoFlag[i];
         const AlgoInterfaceFunc* const algo = mAlgoInterface->getWrapperAlgo(type);
         if (!algo || !mIsInitialised[type]) continue;
-        const bool onTexture = algo->refProcessTexture && isVersion2 && mGl && mGl->takes(slot.imageBuffer);
+        const bool onTexture = algo->refProcessTexture && isVersion2 && mGl && mGl->takes(slot.imageBuffer) &&
+                               mGl->toTexture(slot);
         if (!onTexture && !algo->refProcess) continue;
 
         const std::string name = algoTypeToString(type);
         AutoTimeCalculater timer("VYNRefFrameProcessor::doProcess::" + name, 0, 0);
         if (onTexture) {
-            mGl->toTexture(slot);
             VYN_LOGI(LOGIC, "wrapperRefProcessTexture, texture: %d, hardwarebuffer: %p, algoFlag: %d", slot.textureId,
                      static_cast<void*>(slot.imageBuffer), type);
             algo->refProcessTexture(&record);
@@ -176,7 +176,8 @@ void VYNRefFrameProcessor::doDeferPictral(PictralData& record) {
     chooseDeferredSize(params);
     if (isAlgoEnabled(&record, ALGO_TYPE_WATERMARK) && record.param("quick_jpeg_watermark_process_in_vyn", false))
         for (const auto& [key, finalKey] : kWatermarkPlaces) params.set(key, params.get(finalKey, 0));
-    if (const int cropType = getCropType(&record); cropType == 1 || cropType == 3) record.upscaleRect = {};
+    const int cropType = record.param(kCaptureCropType, 0);
+    if (cropType == 1 || cropType == 3) record.upscaleRect = {};  // the quick picture is that part already
 
     for (const AlgoType type : {ALGO_TYPE_UPSCALE, ALGO_TYPE_WATERMARK}) {
         if (!isAlgoEnabled(&record, type) || !mIsInitialised[type]) continue;

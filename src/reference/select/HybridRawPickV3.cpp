@@ -274,9 +274,11 @@ void Selection::publishFindings(const HrPickOutput& found) {
     params.set("hybridraw_ref_motion_type_model", found.motionModel);
 }
 
-// The camera tells some tuning of the picture with the last frame only.
+// The camera tells some tuning of the picture with the last frame only. A second camera's frames stand behind that one
+// while a capture is stored, most of them empty.
 void Selection::lastFrameMetaCopyToBaseFrame(int baseIndex) {
-    const int last = inputCount(data) - 1;
+    int last = inputCount(data) - 1;
+    while (last > 0 && !isMaster(last)) --last;
     const camera_metadata* const from = data.logicMetadata[last];
     camera_metadata* const to = data.logicMetadata[baseIndex];
     VYN_LOGI(LOGIC, " lastidx:%d  baseIdx: %d", last, baseIndex);

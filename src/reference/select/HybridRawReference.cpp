@@ -78,13 +78,13 @@ int Selection::choose() {
                                                       : getHRRefRawCrop();
     VYN_LOGI(LOGIC, "getHRRefPickFrameV3_time = %d ms", static_cast<int>(getPresentTime() - start));
     locks.clear();
-    if (selector.sensorActiveArrayWidth == 0)
-        selector.sensorActiveArrayWidth = inputDesc(data, 0).width * getQCFAFactor(&data, 0);
-
     if (const int forced = vynGetDebugPropInt("persist.vendor.kelmar.vyn.setbaseframe", -1); forced >= 0) base = forced;
     if (base >= inputCount(data)) base = data.metaIndex;
     base = std::clamp(base, 0, std::max(inputCount(data) - 1, 0));
     data.metaIndex = base;
+    // Of the frames only the base surely has its image still.
+    if (selector.sensorActiveArrayWidth == 0)
+        selector.sensorActiveArrayWidth = inputDesc(data, base).width * getQCFAFactor(&data, base);
     const VYNBufferInfo& frame = data.vynInputBuff[base];
     VYN_LOGI(LOGIC, "refframe result frameId: %lld, frameNum: %d, timestamp: %lld, baseIdx: %d",
              static_cast<long long>(frame.frameId), data.frameNum, static_cast<long long>(frame.timestamp), base);
@@ -108,8 +108,8 @@ bool Selection::isShownBinned() const {
 // The crop of the base frame in the sensor's pixels; some captures have it in those of the image. An empty one leaves
 // the choice to whoever makes the quick picture.
 RECT Selection::quickCropOf(int base) const {
-    const auto width = static_cast<int32_t>(inputDesc(data, 0).width);
-    const auto height = static_cast<int32_t>(inputDesc(data, 0).height);
+    const VynBufferDesc image = inputDesc(data, base);
+    const auto width = static_cast<int32_t>(image.width), height = static_cast<int32_t>(image.height);
     const size_t position = std::find(slots.begin(), slots.end(), base) - slots.begin();
     RECT rect = position < rects.size() ? rects[position] : RECT{0, 0, width, height};
     VYN_LOGI(LOGIC, "index:%d cropRegion before left:%d, top:%d, width:%d height:%d", base, rect.left, rect.top,

@@ -57,6 +57,13 @@ Region croppedRegion(const Frame& frame, bool isMtk) {
     if (VYNCropUtils::getInputCropRegion(&frame.data, crop, inImage, 0) == 0) {
         if (!isMtk) sensorWidth = scaled(frame.image.width, crop.width, inImage.width);
         crop = inImage;
+    } else if (const auto regions = readCropRegions(logicMetadataOf(frame.data, 0), frame.tags); regions && !isMtk) {
+        // The crop counts the sensor's pixels.
+        const auto width = saturate<uint32_t>(regions->fullWidth()), height = saturate<uint32_t>(regions->fullHeight());
+        const PictureSize& image = frame.image;
+        crop = {scaled(crop.left, image.width, width), scaled(crop.top, image.height, height),
+                scaled(crop.width, image.width, width), scaled(crop.height, image.height, height)};
+        sensorWidth = width;
     }
     if (isMtk)
         VYN_LOGI(LOGIC, "cropRegion: left:%d,top:%d,width:%d,height:%d", crop.left, crop.top, crop.width, crop.height);
