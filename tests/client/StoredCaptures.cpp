@@ -479,6 +479,9 @@ TEST_F(StoredCaptures, DoNotWaitForABurstThatIsOver) {
     EXPECT_EQ(frame(capture(3, 1, burst), 1), 0);
     EXPECT_EQ(request(capture(3, 1, burst)), 0);
     EXPECT_EQ(result().identity, 3);
+    EXPECT_EQ(frame(capture(3, 1, burst), 2), 0) << "a late one";
+    camVynDestroy();
+    EXPECT_EQ(result().message, NO_PICTURE);
     EXPECT_EQ(command(START), 0);
     EXPECT_EQ(result().identity, 1);
     EXPECT_EQ(command(FINISH, id(1)), 0);

@@ -180,6 +180,23 @@ TEST_F(PreProcessor, LooksAtWhatTheReplayWillSee) {
     EXPECT_EQ(right, 320);
 }
 
+TEST_F(PreProcessor, FreesWhatAlgorithmsTellOfTheFrame) {
+    VYNMemTrace::s_dumpEnable = true;
+    const uint64_t before = VYNMemTrace::s_nativeUsingSize;
+    control().on(PROCESS, kDevelop, {.run = [](PictralData* data) {
+                     auto* const told = static_cast<LocalAwbDebugData*>(VYN_MALLOC(sizeof(LocalAwbDebugData)));
+                     *told = {4, static_cast<uint8_t*>(VYN_MALLOC(4))};
+                     data->pParamsHolder->set("local_awb_debuginfo", std::to_string(reinterpret_cast<intptr_t>(told)));
+                     return 0;
+                 }});
+    take(5);
+    ASSERT_TRUE(waitFor([] { return runs() == 1; }));
+    EXPECT_EQ(replay(5), 5);
+    preProcessor.reset();
+    EXPECT_EQ(VYNMemTrace::s_nativeUsingSize, before);
+    VYNMemTrace::s_dumpEnable = false;
+}
+
 TEST_F(PreProcessor, KeepsNoResultOfAFailure) {
     for (const AlgoType failing : {kDevelop, ALGO_TYPE_KELMAR_SEGMENT}) {
         control().on(PROCESS, failing, {.result = -1});
