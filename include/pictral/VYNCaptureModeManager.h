@@ -30,8 +30,9 @@ struct ParallelParam {
 };
 
 // Turns captures into pipelines of algorithm units and runs them as their frames arrive. Commands reach it on the
-// capture manager's worker, jobs on the pools. Locks, outer first: the deferred-job mutex, mDispatchMutex, the
-// dependency mutex, mDataInfoMutex; nothing of a companion library is called under the last.
+// capture manager's worker, but the end of a stored capture may run beside it; jobs run on the pools. Locks, outer
+// first: the deferred-job mutex, mDispatchMutex, the dependency mutex, mDataInfoMutex; nothing of a companion library
+// is called under the last.
 class PICTRAL_API VYNCaptureModeManager {
 public:
     static VYNCaptureModeManager* getInstance();
@@ -185,7 +186,8 @@ private:
     std::map<std::string, ReleaseFunc> mUninitAlgoUnitList;  // by sub-algorithm name
     IVYNDeferJobStatusCallback* mDeferJobStatusCallback = nullptr;
     bool mPauseDeferJob = false;
-    std::mutex mDeferJobMutex;  // over mPauseDeferJob and the running-algorithm lists of the captures, which it keeps
+    // Over mPauseDeferJob and the running-algorithm lists of the captures. No capture's record goes while it is held.
+    std::mutex mDeferJobMutex;
     std::condition_variable mDeferJobCond;
     DeferJobSchedGroupFlag mDeferJobSchedGroupFlag;
     VYNThreadPool* mpThreadMgr = nullptr;     // the capture manager's

@@ -154,6 +154,9 @@ void VYNDeferJobGoverner::forgetLiveCapture() {
 
 void VYNDeferJobGoverner::endOpenCapture() {
     if (mAppStartCaptureArrived) cancelProcess({}, {});
+    if (!mpCaptureManager || !takeManager()) return;
+    mpCaptureManager->endCaptures();
+    giveManager();
 }
 
 bool VYNDeferJobGoverner::takeManager() { return mHold.acquireUnlessLive(); }

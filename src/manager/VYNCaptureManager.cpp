@@ -65,11 +65,7 @@ VYNCaptureManager::VYNCaptureManager(VYNNotifyCallback notify, VYNDataCallback d
 // The threads and timers go first, then what they use: an open capture ends, the worker finishes what is queued, then
 // the pools.
 VYNCaptureManager::~VYNCaptureManager() {
-    endOpenCapture();
-    for (OpenCapture& stage : std::exchange(m_secondStages, {})) {
-        swapOpenCapture(stage);
-        endOpenCapture();
-    }
+    endCaptures();
     m_capModeMgr->endPause();  // nobody would resume the jobs that the threads still have to finish
     {
         std::unique_lock lock(m_cacheMutex);

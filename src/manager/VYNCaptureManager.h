@@ -56,6 +56,7 @@ public:
     void stopDeferJob(long long jobId, bool all);
     void doDeferJob(long long jobId, VYNCapMode mode);  // before its start
     void dropDeferJob(long long jobId);                 // after a refused one
+    void endCaptures();                                 // those that are still open, without pictures
     void useDeferJobSettings(const KV& initParams);     // for the stored captures that start from now on
 
     // ---- initialisation, teardown and timers
@@ -196,6 +197,7 @@ private:
 
     // the capture being taken
     void endOpenCapture();
+    void endCapturesAside(bool onlyOfBursts);
     void openCapture(const PictralData& from);
     void swapOpenCapture(OpenCapture& other);
     bool openSecondStage(const KV& params, int64_t identity);

@@ -43,6 +43,7 @@ int framesInRecord(int expected) { return std::clamp(expected, 0, kMaxInputFrame
 
 int VYNCaptureManager::startCapture(const KV& params, int simulation) {
     endOpenCapture();
+    if (getValue(params, "capture_job_type", 0) != 1) endCapturesAside(true);
     m_smultState = simulation;
     m_captureTimer->reset();
     m_captureMemSize = 0;
@@ -114,6 +115,24 @@ void VYNCaptureManager::endOpenCapture() {
              static_cast<unsigned long long>(m_procData->captureSequenceId));
     slogan_info_v none;
     doProcessImages({}, {}, {}, none, true);
+}
+
+// Cameras go on delivering after a burst, and each of its frames may open a capture that nobody requests. Second stages
+// may be under way beside other captures.
+void VYNCaptureManager::endCapturesAside(bool onlyOfBursts) {
+    for (OpenCapture& capture : std::exchange(m_secondStages, {})) {
+        if (onlyOfBursts && !capture.record->param("burst_shot", false)) {
+            m_secondStages.push_back(std::move(capture));
+            continue;
+        }
+        swapOpenCapture(capture);
+        endOpenCapture();
+    }
+}
+
+void VYNCaptureManager::endCaptures() {
+    endOpenCapture();
+    endCapturesAside(false);
 }
 
 // The capture record knows from the start what later requests may leave out.
@@ -285,6 +304,7 @@ bool VYNCaptureManager::belongsToCapture(PictralData& frame) {
     if (m_captureSequenceId == VYNCmdThread::kNoSeqId) m_captureSequenceId = 0;
     frame.captureSequenceId = m_captureSequenceId;
     openCapture(frame);
+    m_procData->pParamsHolder->set("burst_shot", true);
     return true;
 }
 

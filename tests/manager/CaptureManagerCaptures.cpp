@@ -236,6 +236,18 @@ TEST_F(Captures, RefuseFramesAndRequestsOfAnother) {
     EXPECT_EQ(standin::liveBuffers(), before);
 }
 
+// A burst opens captures with its frames. Nobody requests those of the last ones.
+TEST_F(Captures, GiveTheLateFramesOfABurstBack) {
+    const KV burst{{"burst_shot", "true"}};
+    take(capture(1, burst));
+    ASSERT_TRUE(waitForEnds(1));
+    ASSERT_EQ(add(capture(1, burst), frame(3)), 0);
+    take(capture(2));
+    ASSERT_TRUE(waitForEnds(3));
+    EXPECT_THAT(ends(),
+                testing::UnorderedElementsAre(Message{kResult, 1}, Message{kReleaseImages, 1}, Message{kResult, 2}));
+}
+
 // Others come in between, also with their frames.
 TEST_F(CaptureManagerTest, SecondStagesJoinTheirOwnCapture) {
     standin::Phone phone;
