@@ -82,7 +82,8 @@ public:
     AHardwareBuffer* lockedMetaBuffer = nullptr;
     AHardwareBuffer* surfaceBuffer = nullptr;  // with a reference: what surfaceOps.windowBuffer names may be gone
     camera_metadata* ownMetadata = nullptr;
-    bool inFlight = false;  // the video pipeline waits for this frame before it ends
+    bool inFlight = false;                 // the video pipeline waits for this frame before it ends
+    AHardwareBuffer* nodeInput = nullptr;  // what the node at work got: the picture, should it fail
 
 private:
     void useMetadata(camera_metadata* from, camera_metadata* to);

@@ -101,7 +101,7 @@ public:
     ParallelUnit mParallelUnit;
 
 private:
-    bool mayWaitFor(const AlgoUnitPtr& unit);  // false when it waits for this unit itself
+    bool mayWaitFor(const AlgoUnitPtr& unit);  // false when it does so already, or the other one waits for it
     bool mayEnterArea(const AlgoUnitPtr& unit);
 };
 

@@ -64,7 +64,7 @@ struct vyn_result_info_t {
 struct preview_param_t {
     KV params;
     std::vector<image_info_t> images;
-    ANativeWindow* window = nullptr;  // where the frame is shown; null: it comes back in the result
+    ANativeWindow* window = nullptr;  // where the frame is shown, if "preview_callback_type" is "1"
     slogan_info_t watermark;
     std::vector<std::string> strings;
     KV extra;
@@ -88,7 +88,7 @@ PICTRAL_API void camVynInitEnv(int userId);
 // The notify callback is not used. The event callback tells that the phone should run faster for a while.
 PICTRAL_API int camVynCreate(VYNNotifyCallback notify, VYNDataCallback data, VYNBoostCallback event, int userId,
                              const KV& params);
-// Creates the capture and the preview side. gamma: the preview reads the phone's gamma files.
+// Creates the capture and the preview side. gamma: preview results bring the phone's gamma curves and the decision.
 PICTRAL_API int camVynCreateWrapper(VYNDataCallback data, VYNBoostCallback event, int userId, const KV& params,
                                     int gamma);
 // Ends captures in progress: their messages come before it returns. With version 6 the managers stay, with their stored
@@ -120,8 +120,8 @@ PICTRAL_API int camVynStartCapture(const KV& params);
 PICTRAL_API int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params,
                                    const object_info_t& objects, KV& answer);
 // The request: the picture comes as message 0, or its failure as message 7. frames are those that were added; version 3
-// takes them over here, as above. A watermark stands in parameters "watermark_..." and in byteBufferVector. Not negative
-// when accepted. With -1 the capture stays open, for another request or a cancel.
+// takes them over here, as above. A watermark stands in parameters "watermark_..." and in byteBufferVector. Not
+// negative when accepted. With -1 the capture stays open, for another request or a cancel.
 PICTRAL_API int camVynProcessImages(std::vector<image_info_t>& frames, KV& params, const object_info_t& objects,
                                     KV& answer);
 // The same with algorithms and watermark as they are. The watermark's blocks are the library's then, and stay the
@@ -156,7 +156,7 @@ PICTRAL_API android::ProcessDataResult* getPreviewResultData(int64_t frameId);
 
 // ---- preview
 
-// The notify callback hears of "pipeline_name" "pipeline_preview" when frames may come.
+// The notify callback hears of "pipeline_name" "pipeline_preview" when frames may come. gamma: as above.
 PICTRAL_API void camVynPreviewCreate(VYNNotifyCallback notify, VYNDataCallback data, VYNBoostCallback event,
                                      const KV& params, bool gamma);
 // Every frame is answered before it returns.
@@ -164,15 +164,17 @@ PICTRAL_API void camVynPreviewDestroy();
 // Returns before the nodes are ready.
 PICTRAL_API int camVynPreviewInit(void* handle, const KV& params, const VYNPipelineConfig& config, const KV& vendorTags,
                                   camera_metadata* staticMetadata, const KV& extra);
-// One frame; "identity" and "preview_callback_type" 1 ask for the decision with its answer. With 0 the images, their
-// metadata and metadata buffers stay lent until this frame's message, 1 or 2, which comes exactly once; with anything
+// One frame; "identity" is its time in ns. With "preview_callback_type" "1", here or at the initialisation, the picture
+// goes into the window, or without one into the client's image; else it comes in the result. With 0 the images, their
+// metadata and metadata buffers stay lent until a message 1 or 2 names them, which happens exactly once; with anything
 // else the client keeps them. -1025: too many frames are waiting.
 PICTRAL_API int camVynPreviewProcess(void* handle, preview_param_t& frame, KV& answer);
 PICTRAL_API int camVynPreviewDeinit();  // frames on their way come back
 PICTRAL_API int camVynPreviewStop();    // the nodes are told to stop; the configuration stays
 // Gives back a result's buffer that isn't the client's own; "pipeline_name" says whose it is.
 PICTRAL_API int camVynReleaseBuffer(const KV& params, const object_info_t& objects, KV& answer);
-// Takes an image that a pipeline held back for a capture. False when there is none.
+// Takes the oldest image that a pipeline has kept, with the reference on its buffer. False when there is none, or when
+// the pipeline is off.
 PICTRAL_API bool camVynGetHoldImage(void* handle, const std::string& pipeline, image_info_t& image, KV& answer);
 PICTRAL_API int camVynSetEnableVYNPipeline(const KV& params);  // "pipeline_name", "pipeline_enable" "true"
 PICTRAL_API int camVynSetEnableVYNAlgoNode(const KV& params);  // "algonode_name", "algonode_enable" "true"

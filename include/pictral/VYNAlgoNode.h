@@ -21,8 +21,8 @@ struct VYNNodeCreateInfo {
 };
 
 // One step of a preview pipeline: companions derive from it and do the work on the picture. A node has a thread of its
-// own, which alone calls doInit, doProcess, doUninit and doCancel. What else is virtual the pipeline asks from any
-// thread. A node never makes its caller wait: when it falls behind, the oldest waiting frame is dropped.
+// own, which alone calls getPriority, doInit, doProcess, doUninit and doCancel. What else is virtual the pipeline asks
+// from any thread. A node never makes its caller wait: when it falls behind, the oldest waiting frame is dropped.
 class PICTRAL_API VYNAlgoNode {
 public:
     static constexpr int kFrameKept = -1024;
@@ -33,7 +33,8 @@ public:
     VYNAlgoNode& operator=(const VYNAlgoNode&) = delete;
 
     // True: it changes the first HAL image, and ends with the pipeline's deliverBuffer(this, item, 0). False: it reads
-    // that image and writes the first output image, which may be the same buffer.
+    // that image and writes the first output image, which may be the same buffer. Without one it fetches the window's
+    // by the item's surfaceOps.getOutBuffer: a recording may leave frames out.
     virtual bool isProcessOnInputMem() { return false; }
     virtual int getPriority();                     // nice value of the thread
     virtual bool mayHoldInput() { return false; }  // the client's images may be kept for it

@@ -18,7 +18,7 @@ public:
     static int getCropRegion(PictralData* data, VYNRECT& out, int index, bool applyTurboMargin);
     static int getCropRegionHR(PictralData* data, VYNRECT& out, int index);
     static int getInputCropRegion(PictralData* data, VYNRECT& rect, PictureSize& fullSize, int index);
-    static int getInputCropRegion(PictralData* data, const VYNRECT& in, VYNRECT& out, int index);
+    static int getInputCropRegion(PictralData* data, const VYNRECT& in, VYNRECT& out, int index);  // to image pixels
     static bool isTurboRawReScene(PictralData* data);
 
     static rect_info_t getRefCropRegion(void* data, int refIndex, rect_info_t* upscaleRect, void* refBuffer);

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// A copy that the library may take over, with spare room for further tags; null for null.
+// A copy that the library may take over, with spare room for further tags; null for null and for a damaged block.
 extern "C" PICTRAL_API camera_metadata* camVynMetadataCopy(const camera_metadata* source);
 
 namespace android {

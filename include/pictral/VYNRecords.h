@@ -45,7 +45,7 @@ enum CallBackMsgType : int32_t {
     CALLBACK_MSG_CAPTURE_RESULT = 0,  // a picture: image.imageBuffer, codecSize (0: not encoded), identity in timeStamp
     CALLBACK_MSG_PREVIEW_RESULT = 1,  // a preview frame, or a capture's quick picture
     CALLBACK_MSG_DROP_FRAME = 2,      // a preview frame that was not processed
-    CALLBACK_MSG_METADATA_REF = 3,    // a frame's metadata are used a second time
+    CALLBACK_MSG_METADATA_REF = 3,    // a further message will name image.metaBuffer: the client adds a reference
     CALLBACK_MSG_THREAD_END = 4,      // the calling thread detaches from the application's virtual machine
     CALLBACK_MSG_ALGO_INIT_DONE = 5,
     CALLBACK_MSG_CLOSE_IMAGES = 6,    // some of a capture's images are no longer needed

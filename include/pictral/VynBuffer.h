@@ -11,7 +11,7 @@
 #include <string>
 
 extern "C" {
-// Results are 0, or a negative status. An extra parameter list is not used and may be null.
+// Results are 0 or the buffer's own descriptor, else negative. An extra parameter list is not used and may be null.
 PICTRAL_API int camVynBufferAllocate(uint32_t width, uint32_t height, uint32_t format, AHardwareBuffer** out,
                                      uint64_t usage, android::KV* extra);
 PICTRAL_API int camVynBufferAllocateName(uint32_t width, uint32_t height, uint32_t format, AHardwareBuffer** out,

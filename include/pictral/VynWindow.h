@@ -30,7 +30,7 @@ extern "C" {
 PICTRAL_API int camVynWindowConnect(ANativeWindow* window, int width, int height, bool readOften, int format,
                                     bool extension);
 PICTRAL_API int camVynWindowDisconnect(ANativeWindow* window, android::KV* extra = nullptr);
-PICTRAL_API bool camVynGetWindowInfo(ANativeWindow* window, android::VynWindowInfo* out);  // false: never connected
+PICTRAL_API bool camVynGetWindowInfo(ANativeWindow* window, android::VynWindowInfo* out);  // false: nothing is known
 PICTRAL_API void camVynSetWindowInfo(ANativeWindow* window, const android::VynWindowInfo& info);
 
 // The next buffer to write, with the colours of the source; borrowed from the window until it is queued or cancelled.

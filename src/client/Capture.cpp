@@ -17,9 +17,11 @@ using namespace android;
 
 namespace {
 
-// Addresses that only the library itself puts into parameters: a client's number would be read as memory.
-constexpr const char* kOwnAddresses[] = {"preview_result_data_ptr", "defer_job_depth_map_data",
-                                         "pre_proc_job_res_cb_ptr"};
+// Addresses that only the library itself puts into parameters: a client's number would be read as memory, or called.
+constexpr const char* kOwnAddresses[] = {"preview_result_data_ptr",      "defer_job_depth_map_data",
+                                         "pre_proc_job_res_cb_ptr",      "jni_custom_data_callback_ptr",
+                                         "reference_frame_selector_ptr", "reference_frame_processor_ptr",
+                                         "vash_ptr"};
 
 bool isOwnAddress(const params_key_value_t& pair) {
     return std::any_of(std::begin(kOwnAddresses), std::end(kOwnAddresses),

@@ -33,7 +33,11 @@ void DeferJobEnv::keep(const init_info& info) {
     auto kept = std::make_shared<ClientInit>();
     kept->info = info;
     kept->info.initParameters = nullptr;  // borrowed
-    kept->staticMetadata.reset(VYNMetadata::copyMetadata(info.staticMetadata));
+    const camera_metadata* camera = info.staticMetadata;
+    if (!camera && mpCaptureManager)  // a live capture has those of an earlier initialisation
+        camera =
+            mpCaptureManager->getMetadataByLogicCameraId(VYNParamsHolder::get<int>(info.params, "logic_camera_id"));
+    kept->staticMetadata.reset(VYNMetadata::copyMetadata(camera));
     kept->info.staticMetadata = kept->staticMetadata.get();
     const std::lock_guard lock(mInitMutex);
     if (const KV& first = mClientInit->info.vendorTags; !first.empty()) kept->info.vendorTags = first;

@@ -265,15 +265,16 @@ void VYNDeferJobGoverner::decideCacheLimit(const KV& params) {
     mpVYNIOController->setCacheMaxCnt(!isSpecial && (totalMemory > kMuchMemory || byMemory == 0) ? 2 : 1);
 }
 
-// Packed raw frames will be unpacked when the job is read; the buffers for that are made beside the client's call.
+// Where packed raw frames are unpacked when the job is read, the buffers for that are made beside the client's call.
 void VYNDeferJobGoverner::preAllocateRaw16Buffers(const CaptureData& capture) {
+    if (!VYNJsonParser::getJsonValue<bool>("com.kelmar.vyn.storage.preunpack.enable", false, "")) return;
     int count = 0;
     uint32_t width = 0, height = 0;
     for (const DeferItemData& frame : capture.frameItems) {
         if (frame.imageInfos.empty() || !frame.imageInfos.front().imageBuffer) continue;
         VynBufferDesc desc;
         camVynBufferDesc(frame.imageInfos.front().imageBuffer, &desc);
-        if (desc.format != kRaw10) continue;
+        if (desc.format != kRaw10 || !VYNFileStorage::isAllowedPreUnpack(&frame.params)) continue;
         ++count;
         width = desc.width;
         height = desc.height;

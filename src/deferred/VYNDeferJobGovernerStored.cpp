@@ -128,7 +128,7 @@ void VYNDeferJobGoverner::readDeferJobFromDiskIfNeed() {
             else
                 reportErrorDeferJob(job, REASON_FILE_INVALID, after);
         }
-        if (stored.empty()) VYNFileStorage::writeJobFileSizeToFile(INT32_MAX, false);
+        if (stored.empty()) VYNFileStorage::writeJobFileSizeToFile(INT64_MAX, false);
     }
     const std::lock_guard lock(mJobMutex);
     for (const JobPtr& job : jobs) job->mSequence = mJobSequence++;

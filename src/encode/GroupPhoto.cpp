@@ -144,13 +144,14 @@ int rtojGroupProcess(PictralData* data) {
 
     GroupPack pack;
     Slots slots(*data);
-    for (size_t k = 0; k < jpegs.size() && range.start + static_cast<int>(k) < range.end; ++k) {
-        const int slot = range.start + static_cast<int>(k);
+    size_t k = 0;
+    for (int slot = range.start; slot < range.end && k < jpegs.size(); ++slot) {
+        if (!data->vynInputBuff[slot].imageBuffer) continue;  // has no JPEG
         data->codecSize = jpegs[k].second;
         dumpGroupJpeg(data, &jpegs[k].first, data->vynInputBuff[slot].frameId);
         slots.release(slot);
         if (!pack.add(buffers[k].get(), data->codecSize)) return -1;
-        buffers[k].reset();
+        buffers[k++].reset();
     }
     slots.finish();
     return pack.give(*data) ? 0 : -1;

@@ -213,6 +213,15 @@ void IPUManager::dumpHdr(const VynBufferPlanes& origin, const Gainmap& gainmap, 
                            lock.planes.size);
 }
 
+// The application sends its arrays with each call; the algorithms find those that a parameter names.
+void IPUManager::freeUnnamedArrays() {
+    const std::map<std::string, std::string> params = m_paramsHolder->getParamsMap();
+    std::erase_if(m_imageBuffs, [&params](const Block& block) {
+        const std::string address = addressText(block.data.get());
+        return std::none_of(params.begin(), params.end(), [&](const auto& param) { return param.second == address; });
+    });
+}
+
 void IPUManager::storeImageBuff(void* block, size_t size) {
     if (block) m_imageBuffs.push_back({std::unique_ptr<void, NativeFree>(block), size});
 }
@@ -335,6 +344,7 @@ void IPUManager::takeParams(const Params& params) {
 int IPUManager::processImages(const Params& params) {
     VYN_LOGI(LOGIC, "processImages E");
     takeParams(params);
+    freeUnnamedArrays();
     if (!m_originImg) {
         VYN_LOGE(LOGIC, "there is no image to process");
         return -1;

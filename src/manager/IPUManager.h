@@ -50,6 +50,7 @@ private:
 
     void reset();
     void takeParams(const Params& params);
+    void freeUnnamedArrays();
     void publish();  // the keys that are the manager's own
     int64_t originData() const;
     bool convertOrigin(int64_t data);

@@ -16,12 +16,18 @@ VYNBufferPool& VYNBufferPool::getInstance() {
 }
 
 void VYNBufferPool::preAllocate(uint32_t width, uint32_t height, uint32_t format, uint64_t usage, int count) {
-    for (int i = 0; i < count; ++i) {
+    const std::lock_guard oneCall(mAheadMutex);
+    const Kind kind{width, height, format, usage};
+    const auto idleOnes = [&] {
+        std::lock_guard lock(mMutex);
+        return std::count_if(mIdle.begin(), mIdle.end(), [&](const Idle& idle) { return idle.kind == kind; });
+    };
+    while (idleOnes() < count) {
         AHardwareBuffer* buffer = nullptr;
         if (VYNMemTrace::HardwareBuff::allocate(width, height, format, &buffer, usage, __FILE_NAME__, __LINE__) != 0)
             return;
         std::lock_guard lock(mMutex);
-        mIdle.push_back({{width, height, format, usage}, buffer});
+        mIdle.push_back({kind, buffer});
     }
 }
 

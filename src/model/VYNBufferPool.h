@@ -14,6 +14,7 @@ namespace android {
 class VYNBufferPool {
 public:
     static VYNBufferPool& getInstance();
+    // So many are idle afterwards, those that were there before included.
     void preAllocate(uint32_t width, uint32_t height, uint32_t format, uint64_t usage, int count);
     // An idle buffer of exactly this kind, else a new one; 0 or the allocation's status, which leaves *out alone.
     int allocate(uint32_t width, uint32_t height, uint32_t format, void** out, uint64_t usage, const std::string& name);
@@ -32,7 +33,8 @@ private:
     };
     AHardwareBuffer* take(const Kind& kind);
 
-    std::mutex mMutex;  // over mIdle; buffers are allocated and released outside it
+    std::mutex mAheadMutex;  // held through preAllocate
+    std::mutex mMutex;       // over mIdle; buffers are allocated and released outside it
     std::vector<Idle> mIdle;
 };
 

@@ -154,6 +154,7 @@ void VYNPreProcessor::RefProcessorObserver::onRefGenerated(PictralData* capture)
 RecordRef VYNPreProcessor::RefProcessorObserver::copyDataForPreprocess(const PictralData& source) const {
     RecordRef copy = newRecord();
     VYNParamsHolder& params = *copy->pParamsHolder;
+    params.ownsBlocks = true;  // it gets none of the capture's, but algorithms may name some
     for (const char* key : sCopyProcDataKey)
         if (source.pParamsHolder->contains(key)) params.set(key, source.param(key));
     const int refBaseIdx = source.param("ref_frame_index", 0), depthBaseIdx = source.param("depth_base_frame_index", -1);

@@ -196,6 +196,8 @@ void VYNAlgoNode::handle(const VYNCmd& cmd, const std::string& name, bool dump) 
 void VYNAlgoNode::processFrame(AlgoPreviewProcessData* item, const std::string& name, bool dump) {
     m_processing = true;
     item->attachInfo = &m_cmdThread.mAttachInfo;
+    const image_info_t* const input = item->mainImage();
+    item->nodeInput = input ? input->imageBuffer : nullptr;
     if (dump) VYNDump::dumpPreviewFrame(item, name, kDumpInputs, false, 0);
     int result;
     {

@@ -406,7 +406,7 @@ void VYNAlgoPipeline::notifyNodeFinish(AlgoPreviewProcessData* item, const std::
         dropParams(item);
         return;
     }
-    if (result == 0)
+    if (result == 0 || item->outputImages.front().imageBuffer == item->nodeInput)
         passOutputOn(item);
     else if (isSurfaceProducerNode(findNode(name), item))
         setSurfaceProducer(item, next);  // it works in the place of the one that failed, on the same input

@@ -81,15 +81,15 @@ void VYNAlgoPipeline::dropParams(AlgoPreviewProcessData* item) {
 }
 
 void VYNAlgoPipeline::finishFrame(AlgoPreviewProcessData* item, const std::string& name, bool success) {
-    // The other pipeline gets what this node made, as it would with a further node.
     image_info_t* const input = item->mainImage();
     image_info_t& output = item->outputImages.front();
-    const bool hasMade = success && input && output.imageBuffer;
-    if (hasMade) std::swap(input->imageBuffer, output.imageBuffer);
+    const bool hasMade = success || output.imageBuffer == item->nodeInput;
+    // The other pipeline gets what this node made, as it would with a further node.
+    const bool exchange = hasMade && input && output.imageBuffer;
+    if (exchange) std::swap(input->imageBuffer, output.imageBuffer);
     copyToDestination(item, name);
-    if (hasMade) std::swap(input->imageBuffer, output.imageBuffer);
-    if (!success && item->previewCallbackType == kToResult && !item->surfaceOps.windowBuffer)
-        deliverBuffer(nullptr, item, 0);  // what the node should have worked on
+    if (exchange) std::swap(input->imageBuffer, output.imageBuffer);
+    if (!hasMade && input && output.imageBuffer && !item->surfaceOps.windowBuffer) output = *input;
 
     const bool missedWindow = isPipelineForPreview(this) && item->previewCallbackType == kToWindow &&
                               item->surfaceOps.surface && !item->surfaceOps.windowBuffer;

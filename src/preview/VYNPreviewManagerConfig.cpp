@@ -170,7 +170,8 @@ void VYNPreviewManager::readSettings(const ModeConfig& config) {
     m_currentPreviewFrameIndex = 0;
     m_asdPipelineForceProcCnt = VYNJsonParser::getJsonValue<int>("com.kelmar.pipeline.asd.froceproc.cnt", -1, "");
     m_vynResultUsingString = VYNJsonParser::getJsonValue<bool>("com.kelmar.vyn.result.using.string", false, "");
-    m_previewDecisionStep = VYNJsonParser::getJsonValue<int>("com.kelmar.vyn.previewdecison.skipcnt", 1, "");
+    m_previewDecisionStep =
+        std::max(VYNJsonParser::getJsonValue<int>("com.kelmar.vyn.previewdecison.skipcnt", 1, ""), 1);
     m_quickBitmap = VYNJsonParser::getJsonValue<bool>("com.kelmar.vyn.quick.bitmap.preview.support", false, "");
     VYN_LOGI(LOGIC,
              "VYN init X, m_captureMode: %s, pModeConfig: %p, params: %s, m_asdPipelineForceProcCnt: %d, "

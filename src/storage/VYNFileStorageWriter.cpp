@@ -25,7 +25,9 @@
 
 #include <cerrno>
 #include <cstring>
+#include <functional>
 #include <memory>
+#include <numeric>
 
 namespace android {
 namespace {
@@ -84,17 +86,20 @@ public:
     }
 
 private:
-    // Without memory for the copy the image is stored as it is.
+    // Without memory for the copy, or with samples of more bits than the camera tells, the image is stored as it is.
     void pack(int bits) {
         const VynBufferPlane& plane = mLock.planes.planes[0];
         const size_t row = size_t{mHead.width} * 2;
         mPacked.reset(static_cast<uint8_t*>(VYN_MALLOC(row * mHead.height)));
         if (!mPacked) return;
+        for (size_t y = 0; y < mHead.height; ++y)
+            memcpy(mPacked.get() + y * row, plane.data + y * plane.rowStride, row);
+        const auto* const samples = reinterpret_cast<const uint16_t*>(mPacked.get());
+        if (std::accumulate(samples, samples + row / 2 * mHead.height, 0u, std::bit_or<>()) >> bits != 0)
+            return mPacked.reset();
         VYN_LOGI(LOGIC,
                  "formatconverter before --- width*height: %d*%d, sizeNoPadding: %d, format: %d, imageBuffer: %p",
                  mHead.width, mHead.height, mHead.size, mHead.format, plane.data);
-        for (size_t y = 0; y < mHead.height; ++y)
-            memcpy(mPacked.get() + y * row, plane.data + y * plane.rowStride, row);
         const auto packInPlace =
             bits == 10 ? VYNFormatConverter::raw16to10NEONInPlace : VYNFormatConverter::raw16to12NEONInplace;
         packInPlace(mPacked.get(), mHead.width, mHead.height, 0);

@@ -209,6 +209,10 @@ TEST_F(Application, CantNameMemoryOfTheLibrary) {
     for (const char* block : {"watermark.device.", "watermark.festival.", "filter_", "aihd_telephoto_"})
         params.insert({{std::string(block) + "addr", "4096"}, {std::string(block) + "size", "16"}});
     params["aicutparambmpobj"] = "4096";
+    // A large picture is also shown early, by the library's own callback.
+    phone.library("/odm/lib64/libquillyuv.so", COMPANIONS_DIR "/libquillyuv.so");
+    params["high_definition_picture_size"] = "16320";
+    params["jni_custom_data_callback_ptr"] = "4096";
     EXPECT_EQ(start(params), "0");
     frame(params, 1);
     EXPECT_EQ(request(params), "0");

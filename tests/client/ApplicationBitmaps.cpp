@@ -3,6 +3,7 @@
 #include "ApplicationTest.h"
 
 #include <pictral/PictralData.h>
+#include <pictral/VYNMemTrace.h>
 
 #include <gmock/gmock.h>
 
@@ -100,6 +101,18 @@ TEST_F(ApplicationBitmaps, AreSharpWhereTheApplicationPointsTo) {
     process({{"scaleSize", "0.5"}});
     process({{"scaleSize", "1"}});
     EXPECT_EQ(places, "10 20 20 40 ");
+}
+
+TEST_F(ApplicationBitmaps, MayBeProcessedForEver) {
+    VYNMemTrace::s_dumpEnable = true;
+    ASSERT_EQ(init(kArray, grey(), 0), "0");
+    const std::string mask = std::to_string(grey());
+    process({{"mask_BYTE_BASIC_ARRAY_", mask}});
+    const uint64_t before = VYNMemTrace::s_nativeUsingSize;
+    process({{"mask_BYTE_BASIC_ARRAY_", mask}});
+    EXPECT_EQ(result(process({{"mask_BYTE_BASIC_ARRAY_", mask}}), "processImage"), "0");
+    EXPECT_EQ(VYNMemTrace::s_nativeUsingSize, before);
+    VYNMemTrace::s_dumpEnable = false;
 }
 
 TEST_F(ApplicationBitmaps, KeepTheirColourSpace) {

@@ -30,6 +30,36 @@ TEST_F(Previews, FramesBringAdviceOnceTheCaptureSideIsReady) {
     EXPECT_NE(find(info, "text").find("[frameId;INT;2;]"), std::string::npos) << find(info, "text");
 }
 
+// A phone's maker says how many frames share a decision. What the client asks for anew is decided at once.
+TEST_F(Previews, AdviceIsRenewedEveryFewFrames) {
+    constexpr int kWarmUp = 30;
+    std::vector<int> decided;
+    testalgos::control().decide = [&](decisionResult_info_t*, const void*, decisionInput_info_t* input) {
+        decided.push_back(input->mParamsHolder->get("frameNumber", 0) - kWarmUp);
+        return 0;
+    };
+    const struct {
+        const char* period;
+        std::vector<int> frames;
+    } cases[] = {{"3", {1, 4, 5, 7}}, {"1", {1, 2, 3, 4, 5, 6, 7}}, {"0", {1, 2, 3, 4, 5, 6, 7}}};
+    for (const auto& [period, frames] : cases) {
+        phone.file(
+            "/odm/etc/camera/config/kelmar_camera_vyn_config",
+            R"({"com.kelmar.vyn.previewdecison.skipcnt": {"type": "int", "value": [)" + std::string(period) + "]}}");
+        create();
+        createPreview();
+        init();
+        for (int frame = 1; frame <= kWarmUp; ++frame) show(frame);
+        decided.clear();
+        for (int frame = 1; frame <= 7; ++frame) show(kWarmUp + frame, {{"quick_shot_mode", frame == 5 ? "1" : "0"}});
+        EXPECT_EQ(decided, frames) << period;
+        camVynPreviewDestroy();
+        deinit();
+        camVynDestroy();
+    }
+    testalgos::control().decide = nullptr;
+}
+
 TEST_F(Previews, OpenCaptureIsNotDisturbedByOneOutOfThePreview) {
     create();
     createPreview(1);

@@ -9,6 +9,7 @@
 #include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
 
+#include <pictral/VYNMemTrace.h>
 #include <pictral/VynBuffer.h>
 
 #include <gmock/gmock.h>
@@ -367,6 +368,81 @@ TEST_F(StoredCaptures, MayHaveFramesForTheExposure) {
         for (const Result& picture : results(2)) EXPECT_EQ(picture.message, PICTURE);
     }
     EXPECT_EQ(command(FINISH, id(2)), 0);
+}
+
+// Reading may unpack raw frames. The memory for that must not grow with the photos that wait.
+TEST_F(StoredCaptures, WaitWithoutBuffers) {
+    constexpr uint32_t kRaw10 = 37;
+    int64_t identity = 0;
+    deinit();
+    algos = "vyn_algo_turbo_hdr";
+    init();
+    for (const size_t expected : {0, 2}) {
+        if (expected > 0) configure({"com.kelmar.vyn.storage.preunpack.enable"});
+        for (int photo = 0; photo < 3; ++photo) {
+            const KV params = later(++identity, 2);
+            EXPECT_EQ(start(params), 0);
+            for (const int frameId : {1, 2}) {
+                image_info_t frame = image(frameId);
+                VYN_BUFFER_RELEASE(frame.imageBuffer);
+                ASSERT_EQ(camVynBufferAllocate(kWidth, kHeight, kRaw10, &frame.imageBuffer, 0x33, nullptr), 0);
+                KV answer;
+                EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+            }
+            EXPECT_EQ(request(params), 0);
+        }
+        settle();
+        for (int tries = 0; standin::liveBuffers() != expected && tries < 100; ++tries)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(standin::liveBuffers(), expected);
+    }
+    std::atomic<uint32_t> format{0};
+    control().on(PROCESS, ALGO_TYPE_TURBO_HDR, {.run = [&](PictralData* data) {
+                     format = PlaneLock(data->vynInputBuff[0].imageBuffer, kLockRead).planes.format;
+                     return 0;
+                 }});
+    EXPECT_EQ(command(START, id(identity)), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_EQ(format, 32u);
+    command(FINISH, id(identity));
+    control().on(PROCESS, ALGO_TYPE_TURBO_HDR, {});
+}
+
+// A client may describe its camera in the first initialisation only.
+TEST_F(StoredCaptures, KnowTheirCameraInALaterProcess) {
+    constexpr int32_t kQuarter = 90;
+    const MetaRef camera(allocate_camera_metadata(4, 64));
+    add_camera_metadata_entry(camera.get(), ANDROID_SENSOR_ORIENTATION, &kQuarter, 1);
+    EXPECT_EQ(camVynInit(nullptr, capture(0, 1), {}, camera.get()), 0);
+    deinit();
+    init();
+    std::vector<int32_t> found;
+    control().on(
+        PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+            found.push_back(VYNMetadata::getValue(data->staticMetadata, ANDROID_SENSOR_ORIENTATION, int32_t{-1}));
+            return 0;
+        }});
+    take(1, 1);
+    EXPECT_EQ(result().message, PICTURE);
+    store(2, 1);
+    endGoverner();
+    create("VYNVersion6");
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_EQ(command(FINISH, id(2)), 0);
+    EXPECT_THAT(found, ElementsAre(kQuarter, kQuarter));
+}
+
+// The system's statistics know the bytes of those that wait.
+TEST_F(StoredCaptures, CountFromNothingWhenNoneIsLeft) {
+    const char* const path = "/data/system/camera_fernlow/jobSize/deferjob_size.txt";
+    EXPECT_EQ(ask(IS_EXIST), 0);
+    phone.file(path, "5000000000\n");
+    reopen();
+    EXPECT_EQ(ask(IS_EXIST), 0);
+    std::string total;
+    std::ifstream(phone.path(path)) >> total;
+    EXPECT_EQ(total, "0");
 }
 
 // Algorithms work on their input frames, too.

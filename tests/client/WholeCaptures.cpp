@@ -10,6 +10,7 @@
 
 #include <pictral/VynBuffer.h>
 
+#include <android/hardware_buffer.h>
 #include <dirent.h>
 #include <system/camera_metadata.h>
 #include <unistd.h>
@@ -425,6 +426,62 @@ TEST_F(WithoutSetUp, PicturesComeUnprocessedWhenThePhoneHasNoAlgorithms) {
     EXPECT_EQ(picture["framework_error_code"], "10000:5");
     take(2, 2);
     EXPECT_EQ(result()["framework_error_code"], "");
+}
+
+// Of a raw burst the frames that a library finds useless go before the merge, which may fail.
+TEST_F(WithoutSetUp, PicturesComeThoughTheirBurstWasThinnedOut) {
+    constexpr uint32_t kRaw16 = 32, kRawWidth = 128, kRawHeight = 96;
+    for (const char* library : {"libquillhybridraw.so", "libarcsoft_turbo_hdr_grf.so"})
+        phone.library((std::string("/odm/lib64/") + library).c_str(),
+                      (std::string(COMPANIONS_DIR "/") + library).c_str());
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               R"({"com.kelmar.vyn.hybridraw.support.version": {"type": "int", "value": [3]},
+                   "com.kelmar.vyn.hybridraw.release.useless.buffer": {"type": "int", "value": [1]},
+                   "com.kelmar.turbohdr.release.useless.buffer": {"type": "int", "value": [1]}})");
+    const struct {
+        AlgoType type;
+        const char *name, *featureType;
+    } merges[] = {{ALGO_TYPE_TURBO_HDR, "vyn_algo_turbo_hdr", "9"}, {ALGO_TYPE_HYBRIDRAW, "vyn_algo_hybridraw", "52"}};
+    for (const char* each : {"common", "professional"})
+        for (const auto& merge : merges) {
+            SCOPED_TRACE(std::string(each) + " " + merge.name);
+            mode = each;
+            algos = merge.name;
+            create();
+            init();
+            int images = 0;
+            control().on(PROCESS, merge.type, {.run = [&](PictralData* data) {
+                             for (int i = 0; i < data->frameNum; ++i)
+                                 images += data->vynInputBuff[i].imageBuffer != nullptr;
+                             return -5;
+                         }});
+            const KV params = capture(1, 4, {{"capture_feature_type", merge.featureType}});
+            EXPECT_EQ(start(params), 0);
+            for (int i = 1; i <= 4; ++i) {
+                image_info_t frame = image(i);
+                AHardwareBuffer_release(frame.imageBuffer);
+                const AHardwareBuffer_Desc desc{kRawWidth, kRawHeight, 1, kRaw16, 0x33, 0, 0, 0};
+                EXPECT_EQ(AHardwareBuffer_allocate(&desc, &frame.imageBuffer), 0);
+                const PlaneLock lock(frame.imageBuffer, kLockReadWrite);
+                const VynBufferPlane& plane = lock.planes.planes[0];
+                for (uint32_t y = 0; y < kRawHeight; ++y)
+                    for (uint32_t x = 0; x < kRawWidth; ++x) {
+                        const int ramp = std::abs(static_cast<int>(x % 32) - 16);  // the third frame is the sharp one
+                        reinterpret_cast<uint16_t*>(plane.data + y * plane.rowStride)[x] =
+                            static_cast<uint16_t>(i == 3 ? (ramp > 8 ? 800 : 160) : 160 + ramp * 40);
+                    }
+                KV answer;
+                EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+            }
+            EXPECT_EQ(request(params), 0);
+            const Result picture = result();
+            EXPECT_LT(images, 4);
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_NE(picture.brightness, -1) << "no image";
+            EXPECT_EQ(picture["capture_error_code"], std::to_string(merge.type) + ":-5");
+            control().on(PROCESS, merge.type, {});
+            camVynDestroy();
+        }
 }
 
 TEST_F(WithoutSetUp, InitialisationsAndTheirEndsComeInAnyOrder) {

@@ -188,6 +188,16 @@ TEST_F(HardwareEncoder, MakesOneJpegOfEachFrameOfAGroup) {
             at += size;
         }
     }
+
+    // A frame that is missing has no JPEG; the others are given back all the same.
+    reset();
+    data->pParamsHolder->set("group_photo_on_off", "1");
+    data->pParamsHolder->set("group_photo_start_index", 0);
+    for (int i = 0; i < 3; ++i) add(kRaw10);
+    VYN_BUFFER_RELEASE(std::exchange(data->vynInputBuff[1].imageBuffer, nullptr));
+    ASSERT_EQ(rtojGroupProcess(data.get()), 0);
+    EXPECT_EQ(data->groupPhotoData[0], 2);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(data->vynInputBuff[i].imageBuffer, nullptr) << i;
 }
 
 }  // namespace

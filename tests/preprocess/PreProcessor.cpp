@@ -98,6 +98,13 @@ protected:
         for (int i = 0; i < 2000 && !isTrue(); ++i) std::this_thread::sleep_for(10ms);
         return isTrue();
     }
+    static int64_t files(int64_t identity) {
+        std::vector<long> jobs;
+        std::vector<std::string> without;
+        VYNFileStorage::getPreResList(kStore, jobs, without);
+        return std::count_if(without.begin(), without.end(),
+                             [&](const std::string& path) { return path.ends_with(std::to_string(identity)); });
+    }
     static size_t runs() { return control().calls({"process kelmar_segment"}).size(); }
 
     android::pipeline::ProcPipelineC steps =
@@ -122,7 +129,7 @@ TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
     preProcessor->getRefObserver()->setQuickTaskBlock(true);
     take(5);
     preProcessor->getRefObserver()->setQuickTaskBlock(false);
-    ASSERT_TRUE(waitFor([] { return runs() == 1; }));
+    ASSERT_TRUE(waitFor([] { return files(5) == 1; }));
     EXPECT_TRUE(isWhole);
     EXPECT_EQ(replay(5), 5);
     EXPECT_EQ(frame, 1);
@@ -143,13 +150,6 @@ TEST_F(PreProcessor, GivesReplaysWhatWasFound) {
 
 // The process may die at any time, and a job may be deleted at any time.
 TEST_F(PreProcessor, StoresWhatWasFoundAtOnceAndForTheJobOnly) {
-    const auto files = [&](int64_t identity) {
-        std::vector<long> jobs;
-        std::vector<std::string> without;
-        VYNFileStorage::getPreResList(kStore, jobs, without);
-        return std::count_if(without.begin(), without.end(),
-                             [&](const std::string& path) { return path.ends_with(std::to_string(identity)); });
-    };
     take(5);
     EXPECT_TRUE(waitFor([&] { return files(5) == 1; }));
     preProcessor->getDeferJobListener()->onJobDeleted(5);
@@ -178,6 +178,23 @@ TEST_F(PreProcessor, LooksAtWhatTheReplayWillSee) {
     ASSERT_TRUE(waitFor([] { return runs() == 1; }));
     EXPECT_EQ(width, 320u);
     EXPECT_EQ(right, 320);
+}
+
+TEST_F(PreProcessor, FreesWhatAlgorithmsTellOfTheFrame) {
+    VYNMemTrace::s_dumpEnable = true;
+    const uint64_t before = VYNMemTrace::s_nativeUsingSize;
+    control().on(PROCESS, kDevelop, {.run = [](PictralData* data) {
+                     auto* const told = static_cast<LocalAwbDebugData*>(VYN_MALLOC(sizeof(LocalAwbDebugData)));
+                     *told = {4, static_cast<uint8_t*>(VYN_MALLOC(4))};
+                     data->pParamsHolder->set("local_awb_debuginfo", std::to_string(reinterpret_cast<intptr_t>(told)));
+                     return 0;
+                 }});
+    take(5);
+    ASSERT_TRUE(waitFor([] { return runs() == 1; }));
+    EXPECT_EQ(replay(5), 5);
+    preProcessor.reset();
+    EXPECT_EQ(VYNMemTrace::s_nativeUsingSize, before);
+    VYNMemTrace::s_dumpEnable = false;
 }
 
 TEST_F(PreProcessor, KeepsNoResultOfAFailure) {

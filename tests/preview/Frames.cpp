@@ -211,6 +211,12 @@ TEST_F(Frames, NodesWorkOnWithoutWhatAFailedOneLeft) {
     control().nodes["preview_lsd"].process = fail;
     control().nodes["preview_video_pi"].process = fail;
     control().nodes["preview_video_pi"].inPlace = true;
+    control().nodes["preview_eye_enhance"].inPlace = true;
+    control().nodes["preview_eye_enhance"].process = [](VYNAlgoPipeline& pipeline, VYNAlgoNode& node,
+                                                        AlgoPreviewProcessData* item) {
+        pipeline.deliverBuffer(&node, item, 0);  // the picture as it was
+        return -3;
+    };
     const struct {
         std::vector<std::string> nodes;
         int luma;
@@ -220,7 +226,10 @@ TEST_F(Frames, NodesWorkOnWithoutWhatAFailedOneLeft) {
                  {{"preview_fb", "preview_lsd", "preview_aicolor"}, 102},
                  {{"preview_video_pi", "preview_fb"}, 101},
                  {{"preview_video_pi", "preview_pf"}, 101},
-                 {{"preview_fb", "preview_video_pi", "preview_pf"}, 102}};
+                 {{"preview_fb", "preview_video_pi", "preview_pf"}, 102},
+                 {{"preview_eye_enhance", "preview_fb"}, 101},
+                 {{"preview_eye_enhance", "preview_pf"}, 101},
+                 {{"preview_fb", "preview_eye_enhance", "preview_aicolor"}, 102}};
     for (const bool toWindow : {false, true}) {
         if (toWindow) window = standin::newWindow();
         for (const auto& [nodes, luma] : cases) {
@@ -235,9 +244,11 @@ TEST_F(Frames, NodesWorkOnWithoutWhatAFailedOneLeft) {
                 EXPECT_EQ(got.luma, luma);
         }
         if (toWindow) continue;
-        ASSERT_EQ(init({"preview_fb", "preview_lsd"}), 0);
-        ASSERT_EQ(send(1), 0);
-        EXPECT_EQ(answer().luma, 101) << "the last one failed";
+        for (const char* last : {"preview_lsd", "preview_video_pi", "preview_eye_enhance"}) {
+            ASSERT_EQ(init({"preview_fb", last}), 0);
+            ASSERT_EQ(send(1), 0);
+            EXPECT_EQ(answer().luma, 101) << last;
+        }
     }
 }
 

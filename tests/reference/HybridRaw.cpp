@@ -92,6 +92,9 @@ TEST_F(HybridRaw, OneSharpFrameInABlurredBurstBecomesTheBase) {
             EXPECT_EQ(references[0].imageBuffer, burst->vynInputBuff[3].imageBuffer);
         }
     }
+    newCapture(52, 0);
+    addRaw(5, 3);
+    EXPECT_EQ(VYNRefFrameSelector().getReference(burst.get()), 3) << "before the manager has prepared the library";
 }
 
 // Its frames stand before the others' or among them, and the libraries count them alone.
@@ -193,8 +196,8 @@ TEST_F(HybridRaw, FramesThatNobodyNeedsAreReleased) {
         set("need_call_add_frame", isStillRead);
         addRaw(4, 2);
         EXPECT_EQ(choose(), 2);
-        EXPECT_NE(burst->vynInputBuff[2].imageBuffer, nullptr);
-        for (const int i : {0, 1, 3}) EXPECT_EQ(burst->vynInputBuff[i].imageBuffer != nullptr, isStillRead);
+        for (const int i : {0, 2}) EXPECT_NE(burst->vynInputBuff[i].imageBuffer, nullptr);
+        for (const int i : {1, 3}) EXPECT_EQ(burst->vynInputBuff[i].imageBuffer != nullptr, isStillRead);
     }
 }
 
@@ -293,10 +296,9 @@ TEST_F(HybridRaw, TheQuickPictureShowsWhatTheUserSaw) {
     const RECT regions[4] = {{}, {160, 120, 320, 240}, {}, {0, 0, 640, 480}};  // of a phone with one camera
     for (const auto& [isNewer, isOnlyCamera] :
          {std::pair(false, false), std::pair(false, true), std::pair(true, false), std::pair(true, true)}) {
-        configure(isNewer, ", " + entry("com.kelmar.vyn.hybridraw.release.useless.buffer", 1));
+        configure(isNewer);
         newCapture(52, 0);
         set("quick_jpeg_version", 2);
-        set("need_call_add_frame", false);  // the newer library's choice costs the blurred frames their images
         burst->staticMetadata = fixed.get();
         addRaw(3, 1);
         for (int i = 0; i < 3; ++i) {

@@ -150,6 +150,24 @@ TEST_F(ReleasedFrames, TheDarkerFrameFromBeforeTheShotIsLeftOut) {
     }
 }
 
+// The list tells of the first camera's frames only.
+TEST_F(ReleasedFrames, TheSecondCameraHasNoSuchFrame) {
+    const std::vector<int64_t> all{1, 2, 3, 4, 11, 12, 13, 14};
+    setEvs({0, 0, 0, -6});
+    addBoth();
+    uint64_t bytes = 0;
+    int masters = 4;
+    VYNRefFrameSelector::releaseLastBuffer(burst.get(), bytes, masters);
+    EXPECT_EQ(frames(8), all);
+    EXPECT_EQ(masters, 4);
+
+    set("ais_state", 7);
+    burst->algoFlag = {ALGO_TYPE_TURBO_HDR};
+    burst->releaseInputBuffer(7);
+    VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(burst.get());
+    EXPECT_THAT(frames(8), ElementsAre(1, 2, 3, 4, 11, 12, 13, 0));
+}
+
 TEST_F(ReleasedFrames, ReplaysLeaveTheSameFrameOut) {
     set("capture_job_type", 1);
     set("ais_state", 7);

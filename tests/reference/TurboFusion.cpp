@@ -113,9 +113,10 @@ TEST_F(TurboFusion, FramesThatNobodyNeedsAreReleased) {
     const AHardwareBuffer* const base = burst->vynInputBuff[2].imageBuffer;
     EXPECT_EQ(choose(), 2);
     EXPECT_EQ(burst->frameNum, 4);
-    for (const int i : {0, 1, 3}) EXPECT_EQ(burst->vynInputBuff[i].imageBuffer, nullptr);
+    for (const int i : {1, 3}) EXPECT_EQ(burst->vynInputBuff[i].imageBuffer, nullptr);
+    EXPECT_NE(burst->vynInputBuff[0].imageBuffer, nullptr) << "the picture when the merge fails";
     EXPECT_EQ(burst->vynInputBuff[2].imageBuffer, base);
-    EXPECT_LT(burst->param("capture_mem_size", 0), 10'000'000 - 3 * 320 * 240 * 2 + 1);
+    EXPECT_LT(burst->param("capture_mem_size", 0), 10'000'000 - 2 * 320 * 240 * 2 + 1);
 
     newCapture();
     set("need_call_add_frame", true);

@@ -116,6 +116,27 @@ TEST_F(StoreTest, RawFramesComeBackPackedOrNot) {
     standin::alignment(kRaw16Format, 0, 0);
 }
 
+// Cameras don't always tell how many bits their samples have.
+TEST_F(StoreTest, RawFramesThatNeedMoreBitsAreNotPacked) {
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               R"({"com.kelmar.vyn.deferjob.raw16.compression": {"type": "int", "value": [1]}})");
+    const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
+    ASSERT_EQ(VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY), 0);
+    open();
+    std::vector<CacheItem> items = newJob(1, {.frames = 1, .format = kRaw16Format});
+    constexpr uint16_t kBright = 0x0FFF;
+    const auto lastSample = [](const CacheItem& item) {
+        const PlaneLock lock(item.imageInfo.imageBuffer, kLockReadWrite);
+        return reinterpret_cast<uint16_t*>(lock.planes.planes[0].data) + 64 * 48 - 1;
+    };
+    *lastSample(items[2]) = kBright;
+    ASSERT_TRUE(store->saveJob(items));
+    store->forcewriteJob(true);
+    const Loaded loaded = load(*store, 1);
+    ASSERT_EQ(loaded.items.size(), 4u);
+    EXPECT_EQ(*lastSample(loaded.items[2]), kBright);
+}
+
 TEST_F(StoreTest, DeletedJobsAreGoneWhereverTheyWere) {
     open();
     save(1);

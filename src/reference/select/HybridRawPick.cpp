@@ -157,7 +157,7 @@ void Selection::hybridrawReleaseUselessBuffer(int base, int depthFrame, const Hr
     for (int i = 0; i < found.uselessCount; ++i) {
         const int slot = found.useless[i];
         VYN_LOGI(LOGIC, "skip and release frame[%d]", slot);
-        if (slot < 0 || slot >= inputCount(data) || slot == base || slot == depthFrame) {
+        if (slot < 0 || slot >= inputCount(data) || slot == kPictureSlot || slot == base || slot == depthFrame) {
             VYN_LOGD(LOGIC, "invalid useless frame id:%d", slot);
             continue;
         }

@@ -130,7 +130,7 @@ int Selection::getHRRefPickFrameV3() {
                  reinterpret_cast<void*>(library.pCreateHybridRawPickFrame));
         return -1;
     }
-    if (!library.isInit || !library.pPickFrameHandle) {
+    if (library.init() != 0) {  // the first capture may come before the manager's worker has done it
         VYN_LOGE(LOGIC, "isInit :%d pPickFrameHandle:%p", library.isInit, static_cast<void*>(library.pPickFrameHandle));
         return -1;
     }

@@ -82,7 +82,6 @@ int Selection::choose() {
     if (base >= inputCount(data)) base = data.metaIndex;
     base = std::clamp(base, 0, std::max(inputCount(data) - 1, 0));
     data.metaIndex = base;
-    // Of the frames only the base surely has its image still.
     if (selector.sensorActiveArrayWidth == 0)
         selector.sensorActiveArrayWidth = inputDesc(data, base).width * getQCFAFactor(&data, base);
     const VYNBufferInfo& frame = data.vynInputBuff[base];

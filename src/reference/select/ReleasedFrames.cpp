@@ -50,7 +50,7 @@ bool VYNRefFrameSelector::canReleaseFrames(PictralData* data) {
 
 void VYNRefFrameSelector::releaseLastBuffer(PictralData* data, uint64_t& releasedBytes, int& masterNum) {
     const int index = getRedundantPSLFrameIdxIn2dolCase(data);
-    if (index >= inputCount(*data)) return;
+    if (index >= std::min(masterNum, inputCount(*data))) return;
     checkTransferTdatabufferToNext(data, index);
     logFrame("release useless psl ev-- buffers", *data, index);
     const VYNBufferInfo frame = data->vynInputBuff[index];

@@ -171,7 +171,7 @@ void VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(PictralData* data) {
             (isAlgoEnabled(data, ALGO_TYPE_TURBO_HDR) || isAlgoEnabled(data, ALGO_TYPE_HYBRIDRAW))) {
             const int redundant = getRedundantPSLFrameIdxIn2dolCase(data);
             VYN_LOGI(LOGIC, "defer job current release useless psl ev-- index: %d", redundant);
-            if (redundant < count) {
+            if (redundant < masters) {
                 checkTransferTdatabufferToNext(data, redundant);
                 data->releaseInputBuffer(redundant);
                 removeSlot(*data, redundant);

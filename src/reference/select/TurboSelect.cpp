@@ -343,7 +343,7 @@ void Selection::releaseUseless() {
     const int depthBase = params.get("depth_base_frame_index", -1);
     for (int i = 0; isWanted && i < std::min(releaseCount, kMaxInputFrames); ++i) {
         const int slot = slotOf(data, useless[i]);
-        if (!isFrame(slot) || slot == base || slot == depthBase) continue;
+        if (!isFrame(slot) || slot == kPictureSlot || slot == base || slot == depthBase) continue;
         checkTransferTdatabufferToNext(&data, slot);
         releaseUselessFrame(&data, slot, releasedBytes);
     }

@@ -49,7 +49,9 @@ public:
 
     // Takes the frame out that was exposed before the shot with a negative EV: both counts fall by one.
     static void releaseLastBuffer(PictralData* data, uint64_t& releasedBytes, int& masterNum);
-    // Gives the buffers of a frame back and leaves its slot. Not for the base frame.
+    // Gives the buffers of a frame back and leaves its slot. Not for the base frame, and not where the picture will
+    // stand: when the merge fails, the frame there is delivered.
+    static constexpr int kPictureSlot = 0;
     static void releaseUselessFrame(PictralData* data, int index, uint64_t& releasedBytes);
     // Whether frames may be given back at all: not while a second record of the capture works on them.
     static bool canReleaseFrames(PictralData* data);
