@@ -52,6 +52,18 @@ bool isAlike(const std::map<std::string, std::string>& live, const KV& recorded,
            });
 }
 
+std::string withoutSize(std::string name) {
+    const size_t from = name.find("size"), to = name.find("format");
+    return from < to && to != std::string::npos ? name.erase(from, to - from) : name;
+}
+
+bool haveSameSize(AHardwareBuffer* one, AHardwareBuffer* other) {
+    VynBufferDesc a, b;
+    camVynBufferDesc(one, &a);
+    camVynBufferDesc(other, &b);
+    return a.width == b.width && a.height == b.height;
+}
+
 void release(const image_info_t& frame, const image_info_t& other) {
     if (frame.imageBuffer != other.imageBuffer) VYN_BUFFER_RELEASE(frame.imageBuffer);
     if (frame.logicMetadata != other.logicMetadata) VYN_FREE(frame.logicMetadata);
@@ -179,17 +191,28 @@ void SimulationReplay::simulationAddFrameBuff(std::vector<image_info_t>& frames,
     mSent.push_back(frames[0]);
 }
 
+std::map<std::string, SimulationReplay::Frame>::iterator SimulationReplay::find(const std::string& name,
+                                                                                const image_info_t& frame) {
+    const auto found = mFrames.find(name);
+    if (found != mFrames.end()) return found;
+    return std::find_if(mFrames.begin(), mFrames.end(), [&, wanted = withoutSize(name)](const auto& each) {
+        const std::vector<BufferRef>& images = each.second.images;
+        return !images.empty() && withoutSize(each.first) == wanted &&
+               haveSameSize(images.back().get(), frame.imageBuffer);
+    });
+}
+
 // A frame that the case doesn't know stays as it is.
 void SimulationReplay::replayFrame(image_info_t& frame, KV& params) {
     const std::string name = frameName(frame, capture());
-    const auto found = mFrames.find(name);
+    const auto found = find(name, frame);
     if (found == mFrames.end()) {
         VYN_LOGE(LOGIC, "[SMULT_ERROR] no matched imageInfo,fileName:%s", name.c_str());
         return;
     }
     Frame& recorded = found->second;
     if (!replayImage(frame, recorded)) return;
-    mReplaced[frame.imageBuffer] = name;
+    mReplaced[frame.imageBuffer] = {found->first, name};
     if (!recorded.params)
         VYN_LOGE(LOGIC, "[SMULT_ERROR] no matched processParams, fileName:%s", name.c_str());
     else if (!mIsMultiple)
@@ -235,17 +258,18 @@ void SimulationReplay::simulationFramesSent(const std::vector<image_info_t>& liv
             std::erase_if(mSent, [&](const image_info_t& each) { return each.imageBuffer == sent[i].imageBuffer; });
         const auto replaced = mReplaced.find(sent[i].imageBuffer);
         if (replaced == mReplaced.end()) continue;
-        const std::string name = std::move(replaced->second);
+        const Replaced names = std::move(replaced->second);
         mReplaced.erase(replaced);
         if (areTaken) {
             release(live[i], sent[i]);
             continue;
         }
         image_info_t refused = sent[i];
-        if (refused.imageBuffer != live[i].imageBuffer) mFrames[name].images.emplace_back(refused.imageBuffer);
+        if (refused.imageBuffer != live[i].imageBuffer)
+            mFrames[names.recorded].images.emplace_back(refused.imageBuffer);
         refused.imageBuffer = live[i].imageBuffer;
         release(refused, live[i]);
-        --mFrameCounts[name.substr(0, name.rfind('_'))];
+        --mFrameCounts[names.live.substr(0, names.live.rfind('_'))];
         mPreviewResults.erase(refused.frameId);
     }
 }

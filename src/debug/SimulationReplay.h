@@ -29,6 +29,9 @@ private:
         MetaRef logicMetadata, physicMetadata;
         std::optional<ProcessDataResult> previewResult;
     };
+    struct Replaced {
+        std::string recorded, live;  // the frame's names
+    };
 
     void prepare(int times) override;
     bool previewResult(int64_t frameId, ProcessDataResult& result) override;
@@ -37,6 +40,8 @@ private:
     void beginCapture();
     int capture() const { return static_cast<int>(mCapture) + 1; }
     void replayFrame(image_info_t& frame, KV& params);
+    // Where another phone recorded the case, its images took another amount of memory, which their names tell.
+    std::map<std::string, Frame>::iterator find(const std::string& name, const image_info_t& frame);
     bool replayImage(image_info_t& frame, Frame& recorded);
     bool loadList(const std::string& path, KV& list) const;
 
@@ -46,9 +51,9 @@ private:
     size_t mCapture = 0;          // the next one to be replayed, of several
     const VYNVendorTagMap mTags;  // of the camera that was recorded
 
-    std::map<std::string, Frame> mFrames;               // by name
-    std::vector<image_info_t> mSent;                    // frames of this capture, which belong to the manager
-    std::map<AHardwareBuffer*, std::string> mReplaced;  // names of the frames whose images the manager may still refuse
+    std::map<std::string, Frame> mFrames;                  // by name
+    std::vector<image_info_t> mSent;                       // frames of this capture, which belong to the manager
+    std::map<AHardwareBuffer*, Replaced> mReplaced;        // by their new images, which the manager may still refuse
     std::map<int64_t, ProcessDataResult> mPreviewResults;  // of this capture, by frame id
     std::map<int, KV> mDecisions;                          // by capture
 };

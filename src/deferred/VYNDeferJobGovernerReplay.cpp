@@ -239,6 +239,11 @@ bool VYNDeferJobGoverner::Replay::setUpAlgos() {
 
 void VYNDeferJobGoverner::Replay::play() {
     const int64_t jobId = description.info.jobId;
+    {
+        // It may have been chosen before its identity was known, and the manager may still be ending its preparation.
+        std::unique_lock lock(governer.mJobMutex);
+        governer.mJobCond.wait(lock, [&] { return governer.mStopped || !governer.isInManagerLocked(jobId); });
+    }
     if (!governer.mHold.acquire(HELD_BY_REPLAY)) return endUnprocessed();
     if (!isWanted()) {  // stopped before the manager has heard of it
         governer.mHold.release(HELD_BY_REPLAY);

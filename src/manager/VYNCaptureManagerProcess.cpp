@@ -12,6 +12,7 @@
 #include "model/ExposureFunctions.h"
 #include "model/Names.h"
 #include "model/PixelFormats.h"
+#include "model/SloganBlocks.h"
 
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
@@ -124,6 +125,7 @@ int VYNCaptureManager::doProcessImages(const KV& params, const std::vector<image
     if (const int role = commonRole(record->appInputImages); role >= 0) m_masterRole = role;
     record->sloganInfo = watermark;
     watermark.reset();
+    completeSloganBlocks(record->sloganInfo);
     takeRequest(*record, params);
     takePreviewResult(*record, images, cancel);
     completeRecord(*record, cancel, client);

@@ -13,6 +13,7 @@
 #include "model/CameraMap.h"
 #include "model/ExtensionBlocks.h"
 #include "model/Names.h"
+#include "model/SloganBlocks.h"
 #include "overlay/VYNDrawAlgoText.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -67,6 +68,7 @@ int VYNManager::processImages(const KV& params, const std::vector<image_info_t>&
     record->captureSequenceId = ++m_sequenceId;
     record->sloganInfo = watermark;
     watermark.reset();
+    completeSloganBlocks(record->sloganInfo);
     record->previewResult = copyPreviewResult(images.front().frameId);
 
     VYNParamsHolder& holder = *record->pParamsHolder;

@@ -24,6 +24,15 @@ NamedCopy copyNamedBlock(KV& params, const char* key, int64_t size) {
     return {source, copy};
 }
 
+// The block itself when it is long enough. What can't be completed is no picture.
+void* completeBlock(void* block, int64_t size) {
+    if (!block || (size > 0 && malloc_usable_size(block) >= static_cast<size_t>(size))) return block;
+    VYN_LOGE(LOGIC, "watermark size not valid!");
+    void* const complete = copyTracedBlock(block, size);
+    VYN_FREE(block);
+    return complete;
+}
+
 // Parameter lists name their blocks by decimal address.
 void freeNamedBlock(const KV& list, const char* key) {
     VYN_FREE(reinterpret_cast<void*>(VYNParamsHolder::get<long>(list, key, 0)));
@@ -51,6 +60,16 @@ void copySloganComponent(const slogan_info_t& src, slogan_info_t& dst) {
     const NamedCopy elements = copyNamedBlock(dst.reserveValue, "watermark_elements", elementsSize);
     VYN_LOGI(LOGIC, "src slogan bitmap addr %p, new slogan bitmap addr %p", bitmap.source, bitmap.copy);
     VYN_LOGI(LOGIC, "src element addr %p, new element addr %p", elements.source, elements.copy);
+}
+
+void completeSloganBlocks(slogan_info_v& watermark) {
+    for (auto& element : watermark.sloganInfos) {
+        const int64_t pixels = int64_t{element.sloganHeight} * element.sloganWidth;
+        element.sloganAddr = completeBlock(element.sloganAddr, pixels * 5 / 2);
+        if (const long bitmap = VYNParamsHolder::get<long>(element.reserveValue, "waterwarkbmpobj", 0))
+            VYNParamsHolder::set(element.reserveValue, "waterwarkbmpobj",
+                                 reinterpret_cast<long>(completeBlock(reinterpret_cast<void*>(bitmap), pixels * 4)));
+    }
 }
 
 void releaseSloganBlocks(slogan_info_v& watermark) {

@@ -77,6 +77,21 @@ TEST_F(Replay, GivesThePictureOfTheRecording) {
     EXPECT_EQ(nullptr, VYNSimulation::current());
 }
 
+// The names of a case tell how much memory its images took on the phone that recorded them.
+TEST_F(Replay, WorksOnAPhoneWithOtherPadding) {
+    constexpr uint32_t kNv21 = 17;
+    init();
+    record(1, 100);
+    result();
+    deinit();
+    standin::alignment(kNv21, 256, 32);
+    beginReplay();
+    EXPECT_EQ(frame(blank(7), 1, kBlank), -1) << "there is no capture";
+    EXPECT_NEAR(replay(2).brightness, 100, 2);
+    deinit();
+    standin::alignment(kNv21, 0, 0);
+}
+
 TEST_F(Replay, HasTheColoursOfTheRecording) {
     constexpr int kVideoColours = 0x10C10000;
     const auto take = [this](const KV& params, int luma) {

@@ -548,6 +548,27 @@ TEST_F(StoredCaptures, MayPrepareTheirAlgorithms) {
     }
 }
 
+// It has no identity yet when its turn comes, and the manager may still be ending the preparation when it is recorded.
+TEST_F(StoredCaptures, MayBeProcessedAsSoonAsTheyArePrepared) {
+    configure({"com.kelmar.vyn.preinit.support", kParallelJobs});
+    control().seeRecord = [](const std::string& call, PictralData* data) {
+        if (call == "client.beforeProcess" && data->identity < 1)
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    };
+    deinit();
+    for (int64_t identity = 1; identity <= 10; ++identity) {
+        const KV params = later(identity, 1);
+        EXPECT_EQ(start(params), 0);
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(frame(params, 1), 0);
+        EXPECT_EQ(request(params), 0);
+        const Result picture = results(2)[1];
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_EQ(picture.identity, identity);
+        EXPECT_EQ(command(FINISH, id(identity)), 0);
+    }
+}
+
 // The algorithms are still at work when the stop comes.
 TEST_F(StoredCaptures, WaitAgainAfterAStop) {
     for (const bool isInMemory : {true, false})

@@ -286,6 +286,24 @@ TEST_F(CaptureFunctions, WatermarkElementsGetBlocksOfTheirOwn) {
     EXPECT_EQ(copied.sloganAddr, nullptr);
 }
 
+TEST_F(CaptureFunctions, WatermarkElementsAreAsLargeAsTheySay) {
+    constexpr int kWidth = 40, kHeight = 30, kPixels = kWidth * kHeight;
+    const auto block = [](size_t size) { return memset(VYN_MALLOC(size), 'x', size); };
+    const auto address = [](void* p) { return std::to_string(reinterpret_cast<long>(p)); };
+    void* const whole = block(kPixels * 5 / 2);
+    slogan_info_v watermark;
+    watermark.sloganInfos = {{1, kHeight, kWidth, whole, {{"waterwarkbmpobj", address(block(100))}}},
+                             {1, -1, kWidth, block(100), {}}};
+    completeSloganBlocks(watermark);
+    EXPECT_EQ(watermark.sloganInfos[0].sloganAddr, whole);
+    const auto* bitmap = reinterpret_cast<const char*>(
+        VYNParamsHolder::get<long>(watermark.sloganInfos[0].reserveValue, "waterwarkbmpobj", 0));
+    EXPECT_EQ(bitmap[99], 'x');
+    EXPECT_TRUE(std::all_of(bitmap + 1000, bitmap + kPixels * 4, [](char c) { return c == 0; }));
+    EXPECT_EQ(watermark.sloganInfos[1].sloganAddr, nullptr);
+    releaseSloganBlocks(watermark);
+}
+
 TEST_F(CaptureFunctions, DebugTextStandsInTheLumaOf8BitImages) {
     const auto countChanged = [](uint32_t format, int mode, const std::string& text) {
         const BufferRef before = patterned(640, 480, format), image = patterned(640, 480, format);

@@ -361,6 +361,7 @@ uint32_t paintGrey(AHardwareBuffer* image) {
 
 TEST_F(QuickPicture, TextureAlgorithmsWorkOnTheGpuOrElseInMemory) {
     control.offered[REF_TEXTURE][ALGO_TYPE_UPSCALE] = true;
+    control.offered[REF_TEXTURE][ALGO_TYPE_WATERMARK] = true;  // drawn at the end, with the application's bitmaps
     std::atomic<bool> isKept = true;
     control.on(REF_TEXTURE, ALGO_TYPE_UPSCALE, {.run = [&](PictralData* data) { return isKept ? 0 : invert(data); }});
     control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.run = paintWhite});
@@ -399,7 +400,7 @@ TEST_F(QuickPicture, TextureAlgorithmsWorkOnTheGpuOrElseInMemory) {
     awaitPictures(++pictures);
     EXPECT_THAT(control.calls({"refProcess"}), ElementsAre("refProcess upscale"));
     standin::gl(true);
-    start({ALGO_TYPE_MFNR, ALGO_TYPE_UPSCALE}, {{"capture_feature_type", "3"}});
+    start({ALGO_TYPE_MFNR, ALGO_TYPE_UPSCALE, ALGO_TYPE_WATERMARK}, {{"capture_feature_type", "3"}});
     control.forgetCalls();
     request();
     awaitPictures(++pictures);
