@@ -319,6 +319,8 @@ void VYNCaptureManager::describeFrame(PictralData& frame, const image_info_t& im
     int dataspace = 0;
     camVynBufferGetDataspace(frame.vynInputBuff[0].imageBuffer, &dataspace);
     params.set("input_buffer_dataspace", dataspace);
+    // For the quick picture, and for algorithms that get the frames with the request.
+    if (dataspace != 0) m_procData->pParamsHolder->set("input_buffer_dataspace", dataspace);
     VYN_LOGI(LOGIC, "inputDataspace: %d", dataspace);
 }
 

@@ -288,7 +288,7 @@ TEST_F(StoredCaptures, KnowHowSharpTheirFramesAre) {
     EXPECT_EQ(scores[1], scores[3]);
 }
 
-// The files hold only the pixels of a frame.
+// The files hold only the pixels of a frame. Some algorithms get the frames with the request.
 TEST_F(StoredCaptures, KeepTheirColours) {
     const auto takeBt709 = [&](const KV& params) {
         EXPECT_EQ(start(params), 0);
@@ -298,14 +298,20 @@ TEST_F(StoredCaptures, KeepTheirColours) {
         EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
         EXPECT_EQ(request(params), 0);
     };
-    takeBt709(capture(1, 1));
-    const int live = result().brightness;
-    EXPECT_GT(live, 205);
-    takeBt709(later(2, 1));
-    reopen();
-    EXPECT_EQ(command(START), 0);
-    EXPECT_EQ(result().brightness, live);
-    EXPECT_EQ(command(FINISH, id(2)), 0);
+    for (const char* name : {"vyn_algo_mfll", "vyn_algo_turbo_hdr"}) {
+        SCOPED_TRACE(name);
+        deinit();
+        algos = name;
+        init();
+        takeBt709(capture(1, 1));
+        const int live = result().brightness;
+        EXPECT_GT(live, 205);
+        takeBt709(later(2, 1));
+        reopen();
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(result().brightness, live);
+        EXPECT_EQ(command(FINISH, id(2)), 0);
+    }
 }
 
 TEST_F(StoredCaptures, TellTheTimeOfTheirPlace) {
