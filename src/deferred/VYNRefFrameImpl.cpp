@@ -61,6 +61,13 @@ void logFrames(const CaptureData& capture) {
     }
 }
 
+// As in a live capture, the library owns those that a request or a cancel names. The replay asks for files when it can
+// use them.
+void closeFiles(const KV& params) {
+    for (const char* const key : {"dng_fd", "heif_fd"})
+        if (const int fd = VYNParamsHolder::get(params, key, -1); fd >= 0) close(fd);
+}
+
 }  // namespace
 
 VYNRefFrameImpl::VYNRefFrameImpl(VYNDataCallback data, VYNCaptureManager* manager)
@@ -239,9 +246,7 @@ int VYNRefFrameImpl::processImage(const KV& params, slogan_info_v& watermark, Ca
     if (!holder.get("is_remap_input_evlist", false)) holder.setArray("input_ev_list:", mInputEvList, kMaxInputFrames);
     mCaptureData->processItem = {storableParams(holder), {}, watermark, std::exchange(mProcessData->depthMap, {})};
     freeExtensionBlocks(takeExtensionBlocks(holder));
-    // The library owns them as in a live request. The replay asks for files when it can use them.
-    for (const char* const key : {"dng_fd", "heif_fd"})
-        if (const int fd = holder.get(key, -1); fd >= 0) close(fd);
+    closeFiles(params);
     out = *mCaptureData;
     if (out.startItem.params.empty()) VYN_LOGE(LOGIC, "params of the start item is empty.");
     if (mCapVisualEnable != 0) {
@@ -328,8 +333,9 @@ void VYNRefFrameImpl::closeReleasedImages(CaptureData& out) {
     }
 }
 
-int VYNRefFrameImpl::cancelProcess(const KV&, const std::vector<image_info_t>&, CaptureData& out) {
+int VYNRefFrameImpl::cancelProcess(const KV& params, const std::vector<image_info_t>&, CaptureData& out) {
     VYN_LOGI(LOGIC, "start");
+    closeFiles(params);
     VYNRefFrameProcessor* const processor = mCaptureManager ? mCaptureManager->getRefFrameProcessor() : nullptr;
     if (processor) processor->cancelProcess();
     if (mCaptureData) {

@@ -120,7 +120,9 @@ TEST_F(StoredCaptures, CanBeCancelledAndDeleted) {
     EXPECT_EQ(start(params), 0);
     EXPECT_EQ(frame(params, 1), 0);
     EXPECT_EQ(camVynCancelProcess(id(4), {}), -1) << "of another capture";
-    EXPECT_EQ(camVynCancelProcess(id(3), {}), 0);
+    const int file = ::open(phone.path("/file").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+    EXPECT_EQ(camVynCancelProcess({{"identity", "3"}, {"heif_fd", std::to_string(file)}}, {}), 0);
+    EXPECT_EQ(fcntl(file, F_GETFD), -1) << "taken over with the cancel";
     EXPECT_EQ(camVynCancelProcess(id(3), {}), -1);
     EXPECT_EQ(number(), 2);
 
