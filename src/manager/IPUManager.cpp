@@ -214,8 +214,8 @@ void IPUManager::dumpHdr(const VynBufferPlanes& origin, const Gainmap& gainmap, 
                            lock.planes.size);
 }
 
-// After a call: the application sends its arrays with each one. Algorithms find those that a parameter names, and may go
-// on using the ones that they were initialised with.
+// After a call: the application sends its arrays with each one. Algorithms find those that a parameter names, and may
+// go on using the ones that they were initialised with.
 void IPUManager::freeFormerArrays(bool isInit) {
     const std::map<std::string, std::string> params = m_paramsHolder->getParamsMap();
     std::vector<Block> kept;
@@ -338,8 +338,9 @@ void IPUManager::publish() {
 
 void IPUManager::takeParams(const Params& params) {
     const std::map<std::string, std::string> own = m_paramsHolder->getParamsMap();
+    const std::string scaledFocus = m_paramsHolder->get("focus_rect");  // callers may send the last call's results again
     m_paramsHolder->update(*params);
-    if (params->contains("focus_rect")) m_focus = params->get("focus_rect");
+    if (const std::string focus = m_paramsHolder->get("focus_rect"); focus != scaledFocus) m_focus = focus;
     for (const char* key : kKeysOfInit)
         if (const auto found = own.find(key); found != own.end())
             m_paramsHolder->set(key, found->second);
@@ -372,7 +373,6 @@ int IPUManager::processImages(const Params& params) {
     freeFormerArrays(m_paramsHolder->get("need_algo_reinit", false));
     if (isDone && m_isHdr) convertOutput();
     params->update(*m_paramsHolder);
-    if (!m_focus.empty()) params->set("focus_rect", m_focus);  // the caller may send its parameters again
     VYN_LOGI(LOGIC, "processImages X");
     return isDone ? 0 : -1;
 }

@@ -2,6 +2,7 @@
 
 #include "ApplicationTest.h"
 
+#include <pictral/IpuApi.h>
 #include <pictral/PictralData.h>
 #include <pictral/VYNMemTrace.h>
 
@@ -101,6 +102,16 @@ TEST_F(ApplicationBitmaps, AreSharpWhereTheApplicationPointsTo) {
     process({{"scaleSize", "0.5"}});
     process({{"scaleSize", "1"}});
     EXPECT_EQ(places, "10 20 20 40 ");
+
+    // Others keep their parameters, which tell the place in the scaled image.
+    const auto params = std::make_shared<VYNParamsHolderImpl>();
+    for (const auto& [key, value] :
+         KV{{"common_unitptr_LONG_BASIC_", handle}, {"scaleSize", "0.5"}, {"focus_rect", "[60,0,8,8]"}})
+        params->set(key, value);
+    for (int i = 0; i < 2; ++i) {
+        ipuVynProcess(params);
+        EXPECT_EQ(params->get("focus_rect"), "[30, 0, 4, 4]");
+    }
 }
 
 // Arrays of earlier calls go, but for those that the algorithms were initialised with.
