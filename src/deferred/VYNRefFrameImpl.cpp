@@ -20,7 +20,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <ctime>
 #include <iterator>
 #include <set>
 #include <utility>
@@ -245,9 +244,6 @@ int VYNRefFrameImpl::processImage(const KV& params, slogan_info_v& watermark, Ca
         if (const int fd = holder.get(key, -1); fd >= 0) close(fd);
     out = *mCaptureData;
     if (out.startItem.params.empty()) VYN_LOGE(LOGIC, "params of the start item is empty.");
-    const auto taken = static_cast<time_t>(holder.get<long long>("picture_date_time", 0) / 1000);
-    if (tm local; localtime_r(&taken, &local))
-        out.processItem.params.push_back({"defer_job_zone_offset", std::to_string(local.tm_gmtoff)});
     if (mCapVisualEnable != 0) {
         out.processItem.params.push_back({"rawTime_for_defer_job", std::to_string(std::exchange(mRawTime, 0))});
         out.processItem.params.push_back({"yuvTime_for_defer_job", std::to_string(std::exchange(mYuvTime, 0))});
