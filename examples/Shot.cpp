@@ -75,13 +75,15 @@ time_t secondsOf(const std::string& text, time_t (*toSeconds)(tm*)) {
     return toSeconds(&time);
 }
 
-// In the zone of this process, as the library writes it: the picture then tells the photo's own time and offset again.
 void readTime(const Tags& tags, Shot& shot) {
-    shot.time = 1000 * secondsOf(tags.text(EXIF_IFD_EXIF, EXIF_TAG_DATE_TIME_ORIGINAL), mktime);
+    const std::string offset = tags.text(EXIF_IFD_EXIF, EXIF_TAG_OFFSET_TIME_ORIGINAL);
+    tm zone{};
+    const bool hasZone = strptime(offset.c_str(), "%z", &zone);
+    shot.time = 1000 * secondsOf(tags.text(EXIF_IFD_EXIF, EXIF_TAG_DATE_TIME_ORIGINAL), hasZone ? timegm : mktime);
     if (shot.time == 0) return;
     const std::string fraction = tags.text(EXIF_IFD_EXIF, EXIF_TAG_SUB_SEC_TIME_ORIGINAL);
-    shot.time += static_cast<int64_t>(1000 * atof(("0." + fraction).c_str()));
-    shot.offset = tags.text(EXIF_IFD_EXIF, EXIF_TAG_OFFSET_TIME_ORIGINAL);
+    shot.time += static_cast<int64_t>(1000 * atof(("0." + fraction).c_str())) - 1000 * zone.tm_gmtoff;
+    shot.offset = offset;
 }
 
 void readPlace(const Tags& tags, Shot& shot) {
