@@ -136,13 +136,13 @@ void describe(const android::PictralData& record, const RawImage& image, Directo
     main.set(50707, std::vector<uint8_t>{1, 1, 0, 0});
     main.set(50708, maker + " " + model);
 
-    // A stored picture may be made in another zone than it was taken in, and brings that one along.
-    const bool isStored = !record.param("defer_job_zone_offset").empty();
-    const time_t seconds =
-        record.param<long long>("picture_date_time", 0) / 1000 + record.param("defer_job_zone_offset", 0);
+    // In the zone that the client names: a stored picture may be made in another one than it was taken in.
+    tm zone{};
+    const bool hasZone = strptime(record.param("picture_offset_time").c_str(), "%z", &zone);
+    const time_t seconds = record.param<long long>("picture_date_time", 0) / 1000 + zone.tm_gmtoff;
     tm local{};
     char time[32] = "";
-    if (isStored ? gmtime_r(&seconds, &local) : localtime_r(&seconds, &local))
+    if (hasZone ? gmtime_r(&seconds, &local) : localtime_r(&seconds, &local))
         strftime(time, sizeof(time), "%Y:%m:%d %H:%M:%S", &local);
     main.set(306, std::string(time));
     exif.set(36867, std::string(time));

@@ -324,11 +324,11 @@ TEST_F(DngTest, CompressedFilesLoseNothing) {
         EXPECT_EQ("64", tags()["SubIFD:ImageWidth"]);
     }
     param("dng_bayer_pattern_type", "2");  // the client knows better than the camera
-    param("defer_job_zone_offset", "32400");
+    param("picture_offset_time", "+09:00");
     makeRaw(RawImage::FORMAT_MOSAIC, 1);
     ASSERT_EQ(0, write());
     expectRightColours();
-    EXPECT_EQ("2023:11:15 07:13:20", tags()["ExifIFD:DateTimeOriginal"]) << "where the stored capture was taken";
+    EXPECT_EQ("2023:11:15 07:13:20", tags()["ExifIFD:DateTimeOriginal"]);
     makeRaw(RawImage::FORMAT_THREE_CHANNELS);
     ASSERT_EQ(0, write());
     expectRightColours();
