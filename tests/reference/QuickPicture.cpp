@@ -294,14 +294,17 @@ TEST_F(QuickPicture, TheWorkerGetsRawFramesOfItsOwn) {
                    look(data);
                    return replaceImage(data, kNv21);
                }});
-    for (const char* isParallel : {"0", "1"}) {
-        SCOPED_TRACE(isParallel);
+    size_t pictures = 0;
+    for (const auto& [isParallel, hasMemory] : {std::pair("0", true), std::pair("1", true), std::pair("0", false)}) {
+        SCOPED_TRACE(std::string(isParallel) + (hasMemory ? "" : " without memory"));
         configure(std::string(R"("com.kelmar.vyn.quick.bitmap.r2y.parallel": {"type": "int", "value": [)") +
                   isParallel + "]}");
         record.reset();
         algos.reset();
         read.clear();
+        control.forgetCalls();
         start({ALGO_TYPE_UPSCALE}, {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}}, kRaw16, 2);
+        record->pParamsHolder->set("jni_custom_data_callback_ptr", reinterpret_cast<intptr_t>(&AlgoTest::onData));
         ASSERT_TRUE(control.waitForCall("refInit raw2yuv"));
         AHardwareBuffer*& tuning = record->vynInputBuff[1].tdataBuffer;
         EXPECT_EQ(VYNMemTrace::HardwareBuff::allocate(64, 1, kBlob, &tuning, 0x20003, "test", 1), 0);
@@ -309,9 +312,11 @@ TEST_F(QuickPicture, TheWorkerGetsRawFramesOfItsOwn) {
         for (AHardwareBuffer* shared : {buffers[0].imageBuffer, buffers[1].imageBuffer, tuning})
             VYN_BUFFER_ACQUIRE(shared);
         std::vector<void*> logic, physic;
+        if (!hasMemory) standin::failAllocations(1, 1);  // for the darker frame
         EXPECT_EQ(algos->getRefFrameProcessor()->process(record.get(), buffers, logic, physic, nullptr), 0);
+        EXPECT_EQ(find(awaitPictures(++pictures).back(), "ref_buffer") != "0", hasMemory);
         finish();
-        EXPECT_GE(read.size(), 3u);
+        EXPECT_EQ(read.size() >= 3, hasMemory);
         for (const VYNBufferInfo& frame : {record->vynInputBuff[0], record->vynInputBuff[1]})
             EXPECT_FALSE(read.contains(frame.imageBuffer) || (frame.tdataBuffer && read.contains(frame.tdataBuffer)));
     }
