@@ -271,8 +271,11 @@ void VYNRefFrameImpl::chooseReference(const KV& params, const slogan_info_v& wat
     mCaptureManager->remapStoredInputs(&record);
     setAddress(*record.pParamsHolder, "vash_ptr", mCaptureManager->getBoostClient());
     record.pParamsHolder->set("force_start", forceStart);
+    const int toldIndex = record.metaIndex;
     mCaptureManager->getAlgoInterface()->preprocessStored(
         &record, mRefFrameObserver, [this](PictralData* data) { mCaptureManager->onAfterCapture(data); });
+    // The replay doesn't choose again. Requests count frames from 1.
+    if (record.metaIndex != toldIndex) record.pParamsHolder->set("meta_index", record.metaIndex + 1);
     logInputs("after", record);
     VYN_LOGI(LOGIC, "doRefProcessImage end, cost time: %d", timer.getTimeConsume());
 }

@@ -290,6 +290,30 @@ TEST_F(StoredCaptures, KnowHowSharpTheirFramesAre) {
     EXPECT_EQ(scores[1], scores[3]);
 }
 
+// It is chosen while they are stored; their merge builds on it.
+TEST_F(StoredCaptures, HaveTheBaseFrameOfLiveOnes) {
+    constexpr char kForcedBase[] = "persist.vendor.kelmar.vyn.setbaseframe";
+    endGoverner();
+    phone.library("/odm/lib64/libquillclarity.so", COMPANIONS_DIR "/libquillclarity.so");
+    algos = "vyn_algo_hybridraw";
+    open();
+    standin::property(kForcedBase, "2");
+    std::vector<int> bases;
+    control().on(PROCESS, ALGO_TYPE_HYBRIDRAW, {.run = [&](PictralData* data) {
+                     bases.push_back(data->metaIndex);
+                     return 0;
+                 }});
+    const KV more = {{"quick_jpeg", "true"}, {"capture_feature_type", "52"}};
+    take(1, 4, more);
+    EXPECT_EQ(result().message, PICTURE);
+    store(2, 4, more);
+    EXPECT_EQ(command(START, id(2)), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    command(FINISH, id(2));
+    standin::property(kForcedBase, nullptr);
+    EXPECT_THAT(bases, ElementsAre(2, 2));
+}
+
 // The files hold only the pixels of a frame. Some algorithms get the frames with the request.
 TEST_F(StoredCaptures, KeepTheirColours) {
     const auto takeBt709 = [&](const KV& params) {
