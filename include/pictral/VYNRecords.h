@@ -166,7 +166,7 @@ struct RawImage {
 struct image_info_t {
     int64_t frameId = 0;
     int64_t timestamp = 0;
-    int32_t role = 0;
+    int32_t role = 0;  // names/ImageRoles.def; frames of "camera_id" "1" have 1
     int32_t hash = 0;  // of the application's image reader; 0: the buffer was copied
     uint32_t format = 0, width = 0, height = 0, stride = 0;
     int64_t imageBufferObj = 0, imageObj = 0;  // the application's object references; 0: none

@@ -11,6 +11,7 @@
 #include "manager/BitmapRun.h"
 #include "manager/FrameSlots.h"
 #include "model/CameraMap.h"
+#include "model/ExposureFunctions.h"
 #include "model/ExtensionBlocks.h"
 #include "model/Names.h"
 #include "model/SloganBlocks.h"
@@ -19,6 +20,8 @@
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
+
+#include <system/camera_metadata.h>
 
 #include <algorithm>
 #include <utility>
@@ -124,6 +127,9 @@ int64_t VYNManager::fillProcParam(PictralData& record, const std::vector<image_i
         slot.imageBuffer = image.imageBuffer;
         slot.frameId = image.frameId;
         slot.timestamp = image.timestamp;
+        slot.evValue = static_cast<int64_t>(adjustEvValue(static_cast<float>(
+            VYNMetadata::getValue<int32_t>(image.logicMetadata, ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 0))));
+        slot.evType = getEVType(slot.evValue);
         slot.tdataBuffer = ispTuningOf(image.physicMetadata, image.logicMetadata, m_vendorTagMap, desc.format);
     }
     record.frameIndex = static_cast<int32_t>(images.front().frameId);

@@ -5,9 +5,11 @@
 #include "fixtures/TestAlgos.h"
 
 #include <pictral/VYNMemTrace.h>
+#include <pictral/VynBuffer.h>
 
 #include <android/hardware_buffer.h>
 #include <gmock/gmock.h>
+#include <system/camera_metadata.h>
 
 using namespace testalgos;
 using testing::ElementsAre;
@@ -61,6 +63,26 @@ TEST_F(CapturesAsAWhole, BecomePicturesAndHoldTheirImagesMeanwhile) {
     }
     camVynDestroy();
     EXPECT_EQ(g_manager, nullptr);
+}
+
+// The merge of a bracket tells its frames apart by that.
+TEST_F(CapturesAsAWhole, TellTheExposureOfTheirFrames) {
+    begin();
+    std::vector<int64_t> found;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     for (int i = 0; i < data->frameNum; ++i) found.push_back(data->vynInputBuff[i].evValue);
+                     return 0;
+                 }});
+    std::vector<image_info_t> bracket;
+    for (const int32_t compensation : {0, -12, 12}) {
+        bracket.push_back(image(static_cast<int64_t>(bracket.size()) + 1));
+        const MetaRef metadata(allocate_camera_metadata(4, 64));
+        add_camera_metadata_entry(metadata.get(), ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, &compensation, 1);
+        VYN_FREE(std::exchange(bracket.back().logicMetadata, camVynMetadataCopy(metadata.get())));
+    }
+    EXPECT_EQ(hand(1, bracket), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_THAT(found, ElementsAre(0, -12, 12));
 }
 
 TEST_F(CapturesAsAWhole, FreeTheBlocksThatTheirParametersName) {
