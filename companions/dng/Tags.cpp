@@ -112,12 +112,11 @@ uint16_t orientationOf(const camera_metadata* shot) {
 const uint8_t* filtersOf(const android::PictralData& record, const RawImage& image) {
     static constexpr uint8_t kTiles[][4] = {{0, 1, 1, 2}, {1, 0, 2, 1}, {1, 2, 0, 1}, {2, 1, 1, 0}};
     constexpr int kOfPatternTypes[] = {0, 2, 1, 3};
+    if (image.format == RawImage::FORMAT_THREE_CHANNELS) return nullptr;
+    if (const int type = record.param("dng_bayer_pattern_type", -1); type != -1)
+        return kTiles[type >= 0 && type < 4 ? kOfPatternTypes[type] : 0];
     const auto arrangement = values<uint8_t>(record.staticMetadata, ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT);
-    if (image.format == RawImage::FORMAT_THREE_CHANNELS || arrangement.empty() || arrangement[0] >= std::size(kTiles))
-        return nullptr;
-    const int type = record.param("dng_bayer_pattern_type", -1);
-    if (type == -1) return kTiles[arrangement[0]];
-    return kTiles[type >= 0 && type < 4 ? kOfPatternTypes[type] : 0];
+    return arrangement.empty() || arrangement[0] >= std::size(kTiles) ? nullptr : kTiles[arrangement[0]];
 }
 
 void describe(const android::PictralData& record, const RawImage& image, Directory& main, Directory& exif) {
@@ -136,10 +135,14 @@ void describe(const android::PictralData& record, const RawImage& image, Directo
     main.set(50707, std::vector<uint8_t>{1, 1, 0, 0});
     main.set(50708, maker + " " + model);
 
-    const time_t seconds = record.param<long long>("picture_date_time", 0) / 1000;
+    // In the zone that the client names: a stored picture may be made in another one than it was taken in.
+    tm zone{};
+    const bool hasZone = strptime(record.param("picture_offset_time").c_str(), "%z", &zone);
+    const time_t seconds = record.param<long long>("picture_date_time", 0) / 1000 + zone.tm_gmtoff;
     tm local{};
     char time[32] = "";
-    if (localtime_r(&seconds, &local)) strftime(time, sizeof(time), "%Y:%m:%d %H:%M:%S", &local);
+    if (hasZone ? gmtime_r(&seconds, &local) : localtime_r(&seconds, &local))
+        strftime(time, sizeof(time), "%Y:%m:%d %H:%M:%S", &local);
     main.set(306, std::string(time));
     exif.set(36867, std::string(time));
 }

@@ -146,7 +146,7 @@ AlgoType AlgoInterface::stopDeferJob(long long identity) {
         const std::vector<AlgoType> exempt = getInterruptExemptionList();
         if (std::find(exempt.begin(), exempt.end(), running) != exempt.end()) return ALGO_TYPE_NONE;
         info->mStopped = true;
-        data = info->mPictralData;
+        if (running != ALGO_TYPE_NONE) data = info->mPictralData;  // before, a start may still renew it
     }
     // The processing step can't leave this algorithm behind before the mutex is free, so the record stays.
     if (running == ALGO_TYPE_NONE || !word(running, &AlgoInterfaceFunc::cancel)) return running;

@@ -26,7 +26,7 @@ public:
 
     // Adds a request and processes the burst when it is complete: the result of the last call, or 0 while caching.
     int add(Mode mode, int number, int total, Request request);
-    int flush();  // processes what is there; -1 when the cache is empty
+    int flush();               // processes what is there; -1 when the cache is empty
     int heldImages(int hash);  // of an image reader
 
 private:

@@ -186,7 +186,7 @@ int VYNDeferJobGoverner::processImage(const KV& params, const std::vector<image_
     const int64_t jobId = job->getJobInfo().jobId;
     if (jobId <= 0) {
         VYN_LOGE(LOGIC, "a capture without frames and identity can't be stored");
-        dropRecording(params, after);
+        dropRecording({}, after);  // the files that a refused request names stay the client's
         mAppStartCaptureArrived = false;
         return -1;
     }

@@ -20,7 +20,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <ctime>
 #include <iterator>
 #include <set>
 #include <utility>
@@ -60,6 +59,13 @@ void logFrames(const CaptureData& capture) {
         VYN_LOGI(LOGIC, "outputData imageInfos: j=%zu, frameId=%lld, role=%d, imageBuffer: %p", j,
                  static_cast<long long>(image.frameId), image.role, static_cast<void*>(image.imageBuffer));
     }
+}
+
+// As in a live capture, the library owns those that a request or a cancel names. The replay asks for files when it can
+// use them.
+void closeFiles(const KV& params) {
+    for (const char* const key : {"dng_fd", "heif_fd"})
+        if (const int fd = VYNParamsHolder::get(params, key, -1); fd >= 0) close(fd);
 }
 
 }  // namespace
@@ -240,14 +246,9 @@ int VYNRefFrameImpl::processImage(const KV& params, slogan_info_v& watermark, Ca
     if (!holder.get("is_remap_input_evlist", false)) holder.setArray("input_ev_list:", mInputEvList, kMaxInputFrames);
     mCaptureData->processItem = {storableParams(holder), {}, watermark, std::exchange(mProcessData->depthMap, {})};
     freeExtensionBlocks(takeExtensionBlocks(holder));
-    // The library owns them as in a live request. The replay asks for files when it can use them.
-    for (const char* const key : {"dng_fd", "heif_fd"})
-        if (const int fd = holder.get(key, -1); fd >= 0) close(fd);
+    closeFiles(params);
     out = *mCaptureData;
     if (out.startItem.params.empty()) VYN_LOGE(LOGIC, "params of the start item is empty.");
-    const auto taken = static_cast<time_t>(holder.get<long long>("picture_date_time", 0) / 1000);
-    if (tm local; localtime_r(&taken, &local))
-        out.processItem.params.push_back({"defer_job_zone_offset", std::to_string(local.tm_gmtoff)});
     if (mCapVisualEnable != 0) {
         out.processItem.params.push_back({"rawTime_for_defer_job", std::to_string(std::exchange(mRawTime, 0))});
         out.processItem.params.push_back({"yuvTime_for_defer_job", std::to_string(std::exchange(mYuvTime, 0))});
@@ -270,8 +271,11 @@ void VYNRefFrameImpl::chooseReference(const KV& params, const slogan_info_v& wat
     mCaptureManager->remapStoredInputs(&record);
     setAddress(*record.pParamsHolder, "vash_ptr", mCaptureManager->getBoostClient());
     record.pParamsHolder->set("force_start", forceStart);
+    const int toldIndex = record.metaIndex;
     mCaptureManager->getAlgoInterface()->preprocessStored(
         &record, mRefFrameObserver, [this](PictralData* data) { mCaptureManager->onAfterCapture(data); });
+    // The replay doesn't choose again. Requests count frames from 1.
+    if (record.metaIndex != toldIndex) record.pParamsHolder->set("meta_index", record.metaIndex + 1);
     logInputs("after", record);
     VYN_LOGI(LOGIC, "doRefProcessImage end, cost time: %d", timer.getTimeConsume());
 }
@@ -332,8 +336,9 @@ void VYNRefFrameImpl::closeReleasedImages(CaptureData& out) {
     }
 }
 
-int VYNRefFrameImpl::cancelProcess(const KV&, const std::vector<image_info_t>&, CaptureData& out) {
+int VYNRefFrameImpl::cancelProcess(const KV& params, const std::vector<image_info_t>&, CaptureData& out) {
     VYN_LOGI(LOGIC, "start");
+    closeFiles(params);
     VYNRefFrameProcessor* const processor = mCaptureManager ? mCaptureManager->getRefFrameProcessor() : nullptr;
     if (processor) processor->cancelProcess();
     if (mCaptureData) {

@@ -368,19 +368,23 @@ void fillExifDevice(VYNExifData* exif) {
 
 void fillExifCaptureTime(VYNExifData* exif, const PictralData& data) {
     const auto time = data.param<long long>("picture_date_time", 0);
+    const std::string offset = data.param("picture_offset_time");
     time_t seconds = time / 1000;
     long milliseconds = time % 1000;
     // A stored picture may be made in another zone than it was taken in.
-    const bool isStored = !data.param("defer_job_zone_offset").empty();
-    seconds += data.param("defer_job_zone_offset", 0);
+    char sign = 0;
+    int hours = 0, minutes = 0;
+    const bool hasOffset =
+        sscanf(offset.c_str(), "%c%2d:%2d", &sign, &hours, &minutes) == 3 && (sign == '+' || sign == '-');
+    if (hasOffset) seconds += (sign == '+' ? 60 : -60) * (hours * 60 + minutes);
     tm local;
-    if (!(isStored ? gmtime_r(&seconds, &local) : localtime_r(&seconds, &local))) {
+    if (!(hasOffset ? gmtime_r(&seconds, &local) : localtime_r(&seconds, &local))) {
         local = {};
         milliseconds = 0;
     }
     strftime(exif->dateTime, sizeof(exif->dateTime), "%Y:%m:%d %H:%M:%S", &local);
     snprintf(exif->subSecTime, sizeof(exif->subSecTime), "%03ld", milliseconds);
-    setText(exif->offsetTime, data.param("picture_offset_time"));
+    setText(exif->offsetTime, offset);
     VYN_LOGD(SW_JPEG, "date_time : %s, subdate_time : %s, offsetdate_time : %s", exif->dateTime, exif->subSecTime,
              exif->offsetTime);
 }

@@ -113,6 +113,7 @@ void IPUManager::init(const Params& params) {
     else if (!needOutputImg(m_paramsHolder) && scaleImage(1))
         scaleFocus(1);
     m_ipuAlgoInterface.init(m_paramsHolder);
+    freeFormerArrays(true);
 }
 
 int64_t IPUManager::originData() const {
@@ -213,13 +214,19 @@ void IPUManager::dumpHdr(const VynBufferPlanes& origin, const Gainmap& gainmap, 
                            lock.planes.size);
 }
 
-// The application sends its arrays with each call; the algorithms find those that a parameter names.
-void IPUManager::freeUnnamedArrays() {
+// After a call: the application sends its arrays with each one. Algorithms find those that a parameter names, and may
+// go on using the ones that they were initialised with.
+void IPUManager::freeFormerArrays(bool isInit) {
     const std::map<std::string, std::string> params = m_paramsHolder->getParamsMap();
-    std::erase_if(m_imageBuffs, [&params](const Block& block) {
+    std::vector<Block> kept;
+    for (Block& block : m_imageBuffs) {
         const std::string address = addressText(block.data.get());
-        return std::none_of(params.begin(), params.end(), [&](const auto& param) { return param.second == address; });
-    });
+        const bool isNamed =
+            std::any_of(params.begin(), params.end(), [&](const auto& param) { return param.second == address; });
+        if (isInit) block.isOfInit = isNamed;
+        if (isNamed || block.isOfInit) kept.push_back(std::move(block));
+    }
+    m_imageBuffs = std::move(kept);
 }
 
 void IPUManager::storeImageBuff(void* block, size_t size) {
@@ -331,8 +338,9 @@ void IPUManager::publish() {
 
 void IPUManager::takeParams(const Params& params) {
     const std::map<std::string, std::string> own = m_paramsHolder->getParamsMap();
+    const std::string scaledFocus = m_paramsHolder->get("focus_rect");  // callers may send the last call's results again
     m_paramsHolder->update(*params);
-    if (params->contains("focus_rect")) m_focus = params->get("focus_rect");
+    if (const std::string focus = m_paramsHolder->get("focus_rect"); focus != scaledFocus) m_focus = focus;
     for (const char* key : kKeysOfInit)
         if (const auto found = own.find(key); found != own.end())
             m_paramsHolder->set(key, found->second);
@@ -344,7 +352,6 @@ void IPUManager::takeParams(const Params& params) {
 int IPUManager::processImages(const Params& params) {
     VYN_LOGI(LOGIC, "processImages E");
     takeParams(params);
-    freeUnnamedArrays();
     if (!m_originImg) {
         VYN_LOGE(LOGIC, "there is no image to process");
         return -1;
@@ -363,9 +370,9 @@ int IPUManager::processImages(const Params& params) {
     if (m_paramsHolder->get("dump_type", 0) != 0) VYNDataUtils::printfParams(m_paramsHolder, "processImages");
 
     const bool isDone = m_ipuAlgoInterface.process(m_paramsHolder);
+    freeFormerArrays(m_paramsHolder->get("need_algo_reinit", false));
     if (isDone && m_isHdr) convertOutput();
     params->update(*m_paramsHolder);
-    if (!m_focus.empty()) params->set("focus_rect", m_focus);  // the caller may send its parameters again
     VYN_LOGI(LOGIC, "processImages X");
     return isDone ? 0 : -1;
 }

@@ -43,6 +43,7 @@ private:
     struct Block {
         std::unique_ptr<void, NativeFree> data;
         size_t size;
+        bool isOfInit = false;  // the algorithms were initialised with it
     };
     struct Size {
         uint32_t width, height;
@@ -50,7 +51,7 @@ private:
 
     void reset();
     void takeParams(const Params& params);
-    void freeUnnamedArrays();
+    void freeFormerArrays(bool isInit);
     void publish();  // the keys that are the manager's own
     int64_t originData() const;
     bool convertOrigin(int64_t data);

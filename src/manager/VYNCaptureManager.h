@@ -204,7 +204,7 @@ private:
     int postStart(RecordPtr record);
     int postOrHold(VYNCmdType type, RecordPtr record);
     RecordPtr makeFrameRecord(const KV& params, const image_info_t& image);
-    bool belongsToCapture(PictralData& frame);
+    bool belongsToCapture(PictralData& frame, bool mayOpen);
     void describeFrame(PictralData& frame, const image_info_t& image, const ClientPtr& client);
     void announceObjects(VYNParamsHolder& params, const ClientPtr& client);
     void sendFrame(RecordPtr frame, const ClientPtr& client);

@@ -143,6 +143,7 @@ void VYNCaptureManager::openCapture(const PictralData& from) {
     params.ownsBlocks = true;
     for (const auto& [key, def] : kSharedParams) params.set(key, from.param(key, def));
     if (isDeferred(from)) params.set("capture_job_type", "1");
+    if (from.param("burst_shot", false)) params.set("burst_shot", true);
 }
 
 void VYNCaptureManager::swapOpenCapture(OpenCapture& other) {
@@ -169,7 +170,10 @@ VYNCaptureManager::NamedCapture::NamedCapture(VYNCaptureManager& manager, const 
     const int64_t identity = pair == params.rend() ? 0 : parseNumber<int64_t>(pair->value, 0);
     const RecordPtr& open = manager.m_procData;
     // The pictures of a burst may have identities of their own.
-    if (open && (isSameCapture(identity, open->identity) || VYNParamsHolder::get(params, "burst_shot", false))) return;
+    const auto isBurst = [&] {
+        return VYNParamsHolder::get(params, "burst_shot", false) && open->param("burst_shot", false);
+    };
+    if (open && (isSameCapture(identity, open->identity) || isBurst())) return;
 
     auto& stages = manager.m_secondStages;
     const auto stage = std::find_if(stages.rbegin(), stages.rend(), [identity](const OpenCapture& capture) {
@@ -245,7 +249,7 @@ int VYNCaptureManager::addFrameBuff(const KV& params, const std::vector<image_in
     const image_info_t& image = images.front();
     const NamedCapture capture(*this, params, true);
     RecordPtr frame = makeFrameRecord(params, image);
-    if (!frame || !belongsToCapture(*frame)) return -1;
+    if (!frame || !belongsToCapture(*frame, !capture.isAnotherOpen())) return -1;
 
     const int size = fillProcParamParallel(frame.get(), images, m_procData.get(), false, m_rearSelfMode);
     if (size < 0) return -1;
@@ -294,17 +298,16 @@ RecordPtr VYNCaptureManager::makeFrameRecord(const KV& params, const image_info_
     return frame;
 }
 
-// Cameras go on delivering after a cancel. Only bursts open a capture with a frame.
-bool VYNCaptureManager::belongsToCapture(PictralData& frame) {
+// Cameras go on delivering after a cancel. Only bursts open a capture with a frame, until the next one starts.
+bool VYNCaptureManager::belongsToCapture(PictralData& frame, bool mayOpen) {
     if (m_procData) return true;
-    if (!frame.param("burst_shot", false)) {
+    if (!mayOpen || !frame.param("burst_shot", false)) {
         VYN_LOGE(LOGIC, "no capture for the frame, identity: %lld", static_cast<long long>(frame.identity));
         return false;
     }
     if (m_captureSequenceId == VYNCmdThread::kNoSeqId) m_captureSequenceId = 0;
     frame.captureSequenceId = m_captureSequenceId;
     openCapture(frame);
-    m_procData->pParamsHolder->set("burst_shot", true);
     return true;
 }
 
@@ -319,6 +322,8 @@ void VYNCaptureManager::describeFrame(PictralData& frame, const image_info_t& im
     int dataspace = 0;
     camVynBufferGetDataspace(frame.vynInputBuff[0].imageBuffer, &dataspace);
     params.set("input_buffer_dataspace", dataspace);
+    // For the quick picture, and for algorithms that get the frames with the request.
+    if (dataspace != 0) m_procData->pParamsHolder->set("input_buffer_dataspace", dataspace);
     VYN_LOGI(LOGIC, "inputDataspace: %d", dataspace);
 }
 

@@ -13,7 +13,7 @@ void* copyTracedBlock(const void* source, int64_t size);
 void copySloganComponent(const slogan_info_t& src, slogan_info_t& dst);  // copies of all three blocks
 // Replaces those that are shorter than the size of their element says: algorithms read what it says.
 void completeSloganBlocks(slogan_info_v& watermark);
-void releaseSloganBlocks(slogan_info_v& watermark);                      // frees them and empties the description
+void releaseSloganBlocks(slogan_info_v& watermark);  // frees them and empties the description
 
 }  // namespace android
 using android::completeSloganBlocks;

@@ -339,7 +339,7 @@ void VYNAlgoPipeline::returnSurfaceOutBuffer(AlgoPreviewProcessData* item, bool 
     ANativeWindow* const window = item->surfaceOps.surface ? item->surfaceOps.surface : m_videoWindow;
     if (!window || (isVideo && !m_videoWindow)) return;
     if (item->surfaceOps.windowBuffer)
-        giveBack(item, window, success || isVideo, nodeName);  // a failed video frame holds an earlier node's picture
+        giveBack(item, window, success || isVideo, nodeName);  // a failed video frame holds what its node got
     else if (isVideo || (success && item->previewCallbackType == kToWindow))
         VYN_LOGE(ALGO_PIPELINE, "isVideoLastFrame: %d, aNativeWindow: %p, windowBuffer: %p",
                  item->previewResult.videoLastFrame, static_cast<void*>(window), static_cast<void*>(nullptr));

@@ -89,7 +89,13 @@ void VYNAlgoPipeline::finishFrame(AlgoPreviewProcessData* item, const std::strin
     if (exchange) std::swap(input->imageBuffer, output.imageBuffer);
     copyToDestination(item, name);
     if (exchange) std::swap(input->imageBuffer, output.imageBuffer);
-    if (!hasMade && input && output.imageBuffer && !item->surfaceOps.windowBuffer) output = *input;
+    // The picture is what the failed node got. A recording needs it in its window; on the screen the frame is left out.
+    if (!hasMade && input && output.imageBuffer) {
+        if (!item->surfaceOps.windowBuffer)
+            output = *input;
+        else if (m_name == "pipeline_video" && output.imageBuffer == item->surfaceBuffer)
+            copyToWindow(nullptr, item, 0);
+    }
 
     const bool missedWindow = isPipelineForPreview(this) && item->previewCallbackType == kToWindow &&
                               item->surfaceOps.surface && !item->surfaceOps.windowBuffer;

@@ -2,6 +2,7 @@
 
 #include "ApplicationTest.h"
 
+#include <pictral/IpuApi.h>
 #include <pictral/PictralData.h>
 #include <pictral/VYNMemTrace.h>
 
@@ -101,16 +102,39 @@ TEST_F(ApplicationBitmaps, AreSharpWhereTheApplicationPointsTo) {
     process({{"scaleSize", "0.5"}});
     process({{"scaleSize", "1"}});
     EXPECT_EQ(places, "10 20 20 40 ");
+
+    // Others keep their parameters, which tell the place in the scaled image.
+    const auto params = std::make_shared<VYNParamsHolderImpl>();
+    for (const auto& [key, value] :
+         KV{{"common_unitptr_LONG_BASIC_", handle}, {"scaleSize", "0.5"}, {"focus_rect", "[60,0,8,8]"}})
+        params->set(key, value);
+    for (int i = 0; i < 2; ++i) {
+        ipuVynProcess(params);
+        EXPECT_EQ(params->get("focus_rect"), "[30, 0, 4, 4]");
+    }
 }
 
+// Arrays of earlier calls go, but for those that the algorithms were initialised with.
 TEST_F(ApplicationBitmaps, MayBeProcessedForEver) {
+    static constexpr char kMask[] = "mask_BYTE_BASIC_ARRAY_";
+    static const uint8_t* first;
+    first = nullptr;
+    const auto readFirstMask = [](PictralData* record) {
+        if (!first) first = reinterpret_cast<const uint8_t*>(record->pParamsHolder->get<int64_t>(kMask, 0));
+        EXPECT_EQ(first[0], 1);
+        return 0;
+    };
+    testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_BOKEH, {.run = readFirstMask});
+    const auto processWith = [this](uint8_t value) {
+        const std::vector<uint8_t> mask(kWidth * kHeight, value);
+        const int64_t array = app.addArray(mask.data(), static_cast<int>(mask.size()), 1);
+        EXPECT_EQ(result(process({{kMask, std::to_string(array)}}), "processImage"), "0");
+    };
     VYNMemTrace::s_dumpEnable = true;
     ASSERT_EQ(init(kArray, grey(), 0), "0");
-    const std::string mask = std::to_string(grey());
-    process({{"mask_BYTE_BASIC_ARRAY_", mask}});
+    for (const uint8_t value : {1, 2}) processWith(value);
     const uint64_t before = VYNMemTrace::s_nativeUsingSize;
-    process({{"mask_BYTE_BASIC_ARRAY_", mask}});
-    EXPECT_EQ(result(process({{"mask_BYTE_BASIC_ARRAY_", mask}}), "processImage"), "0");
+    for (const uint8_t value : {3, 4}) processWith(value);
     EXPECT_EQ(VYNMemTrace::s_nativeUsingSize, before);
     VYNMemTrace::s_dumpEnable = false;
 }

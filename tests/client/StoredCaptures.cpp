@@ -120,7 +120,9 @@ TEST_F(StoredCaptures, CanBeCancelledAndDeleted) {
     EXPECT_EQ(start(params), 0);
     EXPECT_EQ(frame(params, 1), 0);
     EXPECT_EQ(camVynCancelProcess(id(4), {}), -1) << "of another capture";
-    EXPECT_EQ(camVynCancelProcess(id(3), {}), 0);
+    const int file = ::open(phone.path("/file").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+    EXPECT_EQ(camVynCancelProcess({{"identity", "3"}, {"heif_fd", std::to_string(file)}}, {}), 0);
+    EXPECT_EQ(fcntl(file, F_GETFD), -1) << "taken over with the cancel";
     EXPECT_EQ(camVynCancelProcess(id(3), {}), -1);
     EXPECT_EQ(number(), 2);
 
@@ -288,7 +290,31 @@ TEST_F(StoredCaptures, KnowHowSharpTheirFramesAre) {
     EXPECT_EQ(scores[1], scores[3]);
 }
 
-// The files hold only the pixels of a frame.
+// It is chosen while they are stored; their merge builds on it.
+TEST_F(StoredCaptures, HaveTheBaseFrameOfLiveOnes) {
+    constexpr char kForcedBase[] = "persist.vendor.kelmar.vyn.setbaseframe";
+    endGoverner();
+    phone.library("/odm/lib64/libquillclarity.so", COMPANIONS_DIR "/libquillclarity.so");
+    algos = "vyn_algo_hybridraw";
+    open();
+    standin::property(kForcedBase, "2");
+    std::vector<int> bases;
+    control().on(PROCESS, ALGO_TYPE_HYBRIDRAW, {.run = [&](PictralData* data) {
+                     bases.push_back(data->metaIndex);
+                     return 0;
+                 }});
+    const KV more = {{"quick_jpeg", "true"}, {"capture_feature_type", "52"}};
+    take(1, 4, more);
+    EXPECT_EQ(result().message, PICTURE);
+    store(2, 4, more);
+    EXPECT_EQ(command(START, id(2)), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    command(FINISH, id(2));
+    standin::property(kForcedBase, nullptr);
+    EXPECT_THAT(bases, ElementsAre(2, 2));
+}
+
+// The files hold only the pixels of a frame. Some algorithms get the frames with the request.
 TEST_F(StoredCaptures, KeepTheirColours) {
     const auto takeBt709 = [&](const KV& params) {
         EXPECT_EQ(start(params), 0);
@@ -298,14 +324,20 @@ TEST_F(StoredCaptures, KeepTheirColours) {
         EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
         EXPECT_EQ(request(params), 0);
     };
-    takeBt709(capture(1, 1));
-    const int live = result().brightness;
-    EXPECT_GT(live, 205);
-    takeBt709(later(2, 1));
-    reopen();
-    EXPECT_EQ(command(START), 0);
-    EXPECT_EQ(result().brightness, live);
-    EXPECT_EQ(command(FINISH, id(2)), 0);
+    for (const char* name : {"vyn_algo_mfll", "vyn_algo_turbo_hdr"}) {
+        SCOPED_TRACE(name);
+        deinit();
+        algos = name;
+        init();
+        takeBt709(capture(1, 1));
+        const int live = result().brightness;
+        EXPECT_GT(live, 205);
+        takeBt709(later(2, 1));
+        reopen();
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(result().brightness, live);
+        EXPECT_EQ(command(FINISH, id(2)), 0);
+    }
 }
 
 TEST_F(StoredCaptures, TellTheTimeOfTheirPlace) {

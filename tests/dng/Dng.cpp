@@ -323,10 +323,13 @@ TEST_F(DngTest, CompressedFilesLoseNothing) {
         EXPECT_THAT(read("raw-identify -v"), HasSubstr("ISO speed: 400"));
         EXPECT_EQ("64", tags()["SubIFD:ImageWidth"]);
     }
+    setOfCamera<uint8_t>(ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT, {7});
     param("dng_bayer_pattern_type", "2");  // the client knows better than the camera
+    param("picture_offset_time", "+09:00");
     makeRaw(RawImage::FORMAT_MOSAIC, 1);
     ASSERT_EQ(0, write());
     expectRightColours();
+    EXPECT_EQ("2023:11:15 07:13:20", tags()["ExifIFD:DateTimeOriginal"]);
     makeRaw(RawImage::FORMAT_THREE_CHANNELS);
     ASSERT_EQ(0, write());
     expectRightColours();

@@ -242,7 +242,10 @@ TEST_F(Captures, GiveTheLateFramesOfABurstBack) {
     take(capture(1, burst));
     ASSERT_TRUE(waitForEnds(1));
     ASSERT_EQ(add(capture(1, burst), frame(3)), 0);
-    take(capture(2));
+    ASSERT_EQ(manager->startCapture(capture(2), 0), 0);
+    EXPECT_EQ(add(capture(1, burst), frame(4)), -1) << "the next picture would show it";
+    ASSERT_EQ(add(capture(2), frame(5)), 0);
+    ASSERT_EQ(request(capture(2)), 0);
     ASSERT_TRUE(waitForEnds(3));
     EXPECT_THAT(ends(),
                 testing::UnorderedElementsAre(Message{kResult, 1}, Message{kReleaseImages, 1}, Message{kResult, 2}));

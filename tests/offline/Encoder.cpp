@@ -135,9 +135,9 @@ TEST_F(HardwareEncoder, AHangingServiceIsWaitedForOnceAndItsLateAnswerIsDropped)
     camera.behave({.reply = OfflineCamera::NONE}, 2);
     const auto start = std::chrono::steady_clock::now();
     std::thread other([start, record = std::move(data)] {
-        std::this_thread::sleep_until(start + std::chrono::seconds(7));
+        std::this_thread::sleep_until(start + std::chrono::seconds(12));
         ipeProcess(record.get());
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(24));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(28));
     });
     EXPECT_FALSE(encode().isOfHardware);
     const Jpeg next = encode(kNv21, 200, 100);

@@ -111,6 +111,22 @@ TEST_F(Streams, RecordingEndsWithOneLastFrame) {
     EXPECT_EQ(answer().message, kDropped) << "it is off";
 }
 
+TEST_F(Streams, RecordingShowsThePictureThatAFailedNodeShouldHaveChanged) {
+    create();
+    mode = "commonVideo";
+    control().nodes["preview_video_pi"].process = [](VYNAlgoPipeline& pipeline, VYNAlgoNode& node,
+                                                     AlgoPreviewProcessData* item) {
+        item->surfaceOps.getOutBuffer(&pipeline, &node, item, true, false);
+        return -3;  // and writes nothing
+    };
+    ASSERT_EQ(initVideo(), 0);
+    window = standin::newWindow();
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    ASSERT_EQ(sendVideo(1, window), 0);
+    EXPECT_EQ(answer().message, kResult);
+    EXPECT_THAT(shown(), ElementsAre(100));
+}
+
 TEST_F(Streams, RecordingEndsAlsoWithAFrameThatIsDropped) {
     create();
     std::atomic<bool> goOn{false}, isUnderWay{false};
@@ -168,7 +184,8 @@ TEST_F(Streams, MetadataBufferStaysLockedWhileOthersGetCopies) {
     AHardwareBuffer* buffer = nullptr;
     ASSERT_EQ(camVynBufferAllocate(100'000, 1, 33, &buffer, 0x33, nullptr), 0);
     const CameraTags::Block block = CameraTags::newBlock();
-    tags.set(block, "com.kelmar.vyn.result.data", std::vector<char>{'f', 'r', 'a', 'm', 'e', 'I', 'd', ';', ';', '9', ';'});
+    tags.set(block, "com.kelmar.vyn.result.data",
+             std::vector<char>{'f', 'r', 'a', 'm', 'e', 'I', 'd', ';', ';', '9', ';'});
     memcpy(PlaneLock(buffer, kLockReadWrite).planes.planes[0].data, block.get(), get_camera_metadata_size(block.get()));
     std::atomic<int> locksAtQuestion{-1}, locksAtResult{-1};
     inCallback = [&](int message, const auto&) {

@@ -16,6 +16,7 @@
 #include <cstring>
 #include <mutex>
 #include <numeric>
+#include <set>
 #include <thread>
 
 namespace {
@@ -27,7 +28,7 @@ using testalgos::REF_TEXTURE;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr uint32_t kNv21 = 17, kRaw16 = 32, kP010 = 54, kY16 = 0x20363159;
+constexpr uint32_t kNv21 = 17, kRaw16 = 32, kBlob = 33, kP010 = 54, kY16 = 0x20363159;
 constexpr int kSide = 128;
 
 uint64_t sumOf(AHardwareBuffer* image) {
@@ -279,22 +280,46 @@ TEST_F(QuickPicture, ARawFrameIsDevelopedAndStaysRawInItsCapture) {
     EXPECT_EQ(find(awaitPictures(4)[3], "ref_buffer"), "0");
 }
 
-// The worker develops while the capture goes on with its frames: that of the picture, and a darker one beside it.
+// The worker is busy while the capture goes on with its frames, or gives them back: that of the picture, and a darker
+// one beside it, with its tuning data.
 TEST_F(QuickPicture, TheWorkerGetsRawFramesOfItsOwn) {
-    configure(R"("com.kelmar.vyn.quick.bitmap.r2y.parallel": {"type": "int", "value": [1]})");
-    std::vector<AHardwareBuffer*> developed;
+    std::set<const AHardwareBuffer*> read;
+    const auto look = [&, client = std::this_thread::get_id()](PictralData* data) {
+        for (int i = 0; i < data->frameNum && std::this_thread::get_id() != client; ++i)
+            read.insert({data->vynInputBuff[i].imageBuffer, data->vynInputBuff[i].tdataBuffer});
+        return 0;
+    };
+    control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.run = look});
     control.on(REF_PROCESS, ALGO_TYPE_RAW2YUV, {.run = [&](PictralData* data) {
-                   for (int i = 0; i < data->frameNum; ++i) developed.push_back(data->vynInputBuff[i].imageBuffer);
+                   look(data);
                    return replaceImage(data, kNv21);
                }});
-    start({}, {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}}, kRaw16, 2);
-    std::vector<VYNBufferInfo> buffers{record->vynInputBuff[0], record->vynInputBuff[1]};
-    for (const VYNBufferInfo& frame : buffers) VYN_BUFFER_ACQUIRE(frame.imageBuffer);
-    std::vector<void*> logic, physic;
-    EXPECT_EQ(algos->getRefFrameProcessor()->process(record.get(), buffers, logic, physic, nullptr), 0);
-    finish();
-    ASSERT_EQ(developed.size(), 2u);
-    for (int i = 0; i < 2; ++i) EXPECT_NE(developed[i], record->vynInputBuff[i].imageBuffer) << i;
+    size_t pictures = 0;
+    for (const auto& [isParallel, hasMemory] : {std::pair("0", true), std::pair("1", true), std::pair("0", false)}) {
+        SCOPED_TRACE(std::string(isParallel) + (hasMemory ? "" : " without memory"));
+        configure(std::string(R"("com.kelmar.vyn.quick.bitmap.r2y.parallel": {"type": "int", "value": [)") +
+                  isParallel + "]}");
+        record.reset();
+        algos.reset();
+        read.clear();
+        control.forgetCalls();
+        start({ALGO_TYPE_UPSCALE}, {{"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}}, kRaw16, 2);
+        record->pParamsHolder->set("jni_custom_data_callback_ptr", reinterpret_cast<intptr_t>(&AlgoTest::onData));
+        ASSERT_TRUE(control.waitForCall("refInit raw2yuv"));
+        AHardwareBuffer*& tuning = record->vynInputBuff[1].tdataBuffer;
+        EXPECT_EQ(VYNMemTrace::HardwareBuff::allocate(64, 1, kBlob, &tuning, 0x20003, "test", 1), 0);
+        std::vector<VYNBufferInfo> buffers{record->vynInputBuff[0], record->vynInputBuff[1]};
+        for (AHardwareBuffer* shared : {buffers[0].imageBuffer, buffers[1].imageBuffer, tuning})
+            VYN_BUFFER_ACQUIRE(shared);
+        std::vector<void*> logic, physic;
+        if (!hasMemory) standin::failAllocations(1, 1);  // for the darker frame
+        EXPECT_EQ(algos->getRefFrameProcessor()->process(record.get(), buffers, logic, physic, nullptr), 0);
+        EXPECT_EQ(find(awaitPictures(++pictures).back(), "ref_buffer") != "0", hasMemory);
+        finish();
+        EXPECT_EQ(read.size() >= 3, hasMemory);
+        for (const VYNBufferInfo& frame : {record->vynInputBuff[0], record->vynInputBuff[1]})
+            EXPECT_FALSE(read.contains(frame.imageBuffer) || (frame.tdataBuffer && read.contains(frame.tdataBuffer)));
+    }
 }
 
 // A camera may deliver more than the user saw. Live frames are cut as they come, stored ones for the quick picture.
@@ -361,6 +386,7 @@ uint32_t paintGrey(AHardwareBuffer* image) {
 
 TEST_F(QuickPicture, TextureAlgorithmsWorkOnTheGpuOrElseInMemory) {
     control.offered[REF_TEXTURE][ALGO_TYPE_UPSCALE] = true;
+    control.offered[REF_TEXTURE][ALGO_TYPE_WATERMARK] = true;  // drawn at the end, with the application's bitmaps
     std::atomic<bool> isKept = true;
     control.on(REF_TEXTURE, ALGO_TYPE_UPSCALE, {.run = [&](PictralData* data) { return isKept ? 0 : invert(data); }});
     control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.run = paintWhite});
@@ -399,7 +425,7 @@ TEST_F(QuickPicture, TextureAlgorithmsWorkOnTheGpuOrElseInMemory) {
     awaitPictures(++pictures);
     EXPECT_THAT(control.calls({"refProcess"}), ElementsAre("refProcess upscale"));
     standin::gl(true);
-    start({ALGO_TYPE_MFNR, ALGO_TYPE_UPSCALE}, {{"capture_feature_type", "3"}});
+    start({ALGO_TYPE_MFNR, ALGO_TYPE_UPSCALE, ALGO_TYPE_WATERMARK}, {{"capture_feature_type", "3"}});
     control.forgetCalls();
     request();
     awaitPictures(++pictures);
@@ -465,10 +491,8 @@ TEST_F(QuickPicture, TheFullSizePictureIsNotZoomedAgain) {
                    widths.push_back(data->upscaleRect.right - data->upscaleRect.left);
                    return 0;
                }});
-    start({ALGO_TYPE_UPSCALE}, {{"capture_job_type", "1"},
-                                {"ref_frame_index", "0"},
-                                {"ref_frame_timestamp", "1000"},
-                                {"zoom_ratio", "2"}});
+    start({ALGO_TYPE_UPSCALE},
+          {{"capture_job_type", "1"}, {"ref_frame_index", "0"}, {"ref_frame_timestamp", "1000"}, {"zoom_ratio", "2"}});
     record->capMode = CAP_MODE_FRONT_COMMON;
     static_cast<android::__tag_rect&>(record->cropRect) = {0, 0, kSide, kSide};
     VYNRefFrameProcessor& processor = *algos->getRefFrameProcessor();

@@ -208,16 +208,19 @@ private:
     bool mIsCut = false;
 };
 
-bool isInputOf(const PictralData& capture, const AHardwareBuffer* image) {
+bool isInputOf(const PictralData& capture, const AHardwareBuffer* buffer) {
     return std::any_of(capture.vynInputBuff, capture.vynInputBuff + kMaxInputFrames,
-                       [image](const VYNBufferInfo& slot) { return slot.imageBuffer == image; });
+                       [buffer](const auto& slot) { return slot.imageBuffer == buffer || slot.tdataBuffer == buffer; });
 }
 
-// The capture goes on with its frame while the quick picture is painted. Null when there is no memory for a copy.
+// The capture goes on with its frame while the quick picture is painted, or gives it back to the client. Null when
+// there is no memory for a copy.
 void takeOwnCopy(VYNBufferInfo& slot, const PictralData& capture) {
-    if (!isInputOf(capture, slot.imageBuffer)) return;
-    const BufferRef shared(slot.imageBuffer);
-    slot.imageBuffer = static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(shared.get(), nullptr, false));
+    for (AHardwareBuffer** buffer : {&slot.imageBuffer, &slot.tdataBuffer}) {
+        if (!*buffer || !isInputOf(capture, *buffer)) continue;
+        const BufferRef shared(*buffer);
+        *buffer = static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(shared.get(), nullptr, false));
+    }
 }
 
 // Algorithms want 10-bit samples in the low bits, where only captures of parallel modes have them already.
@@ -346,20 +349,26 @@ void VYNRefFrameProcessor::developRaw(PictralData& record, const PictralData& ca
     VYNBufferInfo& slot = record.vynInputBuff[0];
     if (!isRaw(descOf(slot.imageBuffer).format)) return;
     if (!mMainWorker) return VYN_BUFFER_RELEASE(std::exchange(slot.imageBuffer, nullptr));
+    bool isDeveloped = false;
     if (!isConfigured("com.kelmar.vyn.quick.bitmap.r2y.parallel")) {
         const std::shared_lock lock(mDevelopMutex);
         if (mIsInitialised[ALGO_TYPE_RAW2YUV]) {
             const IspUser ispUser(*mAlgoInterface, record);
             const auto develop = mAlgoInterface->getWrapperAlgo(ALGO_TYPE_RAW2YUV)->refProcess;
             const int status = develop ? develop(&record) : 0;
-            if (status == 0 && !isRaw(descOf(slot.imageBuffer).format)) return;
-            VYN_LOGE(LOGIC, "the quick picture could not be developed, status: %d", status);
-            VYN_BUFFER_RELEASE(std::exchange(slot.imageBuffer, nullptr));
-            return;
+            isDeveloped = status == 0 && !isRaw(descOf(slot.imageBuffer).format);
+            if (!isDeveloped) {
+                VYN_LOGE(LOGIC, "the quick picture could not be developed, status: %d", status);
+                return VYN_BUFFER_RELEASE(std::exchange(slot.imageBuffer, nullptr));
+            }
         }
     }
-    for (int i = 0; i < record.frameNum; ++i) takeOwnCopy(record.vynInputBuff[i], capture);
-    record.algoFlag.insert(record.algoFlag.begin(), ALGO_TYPE_RAW2YUV);
+    // Beside a developed frame there may be a darker raw one. Algorithms that want two get both or none.
+    for (int i = 0; i < record.frameNum; ++i) {
+        takeOwnCopy(record.vynInputBuff[i], capture);
+        if (!record.vynInputBuff[i].imageBuffer) VYN_BUFFER_RELEASE(std::exchange(slot.imageBuffer, nullptr));
+    }
+    if (!isDeveloped) record.algoFlag.insert(record.algoFlag.begin(), ALGO_TYPE_RAW2YUV);
 }
 
 // Without an image the client still learns which frame is the base.

@@ -122,11 +122,15 @@ bool VYNRefFrameProcessor::runAlgos(PictralData& record) {
         const AlgoType type = record.algoFlag[i];
         const AlgoInterfaceFunc* const algo = mAlgoInterface->getWrapperAlgo(type);
         if (!algo || !mIsInitialised[type]) continue;
+        const std::string name = algoTypeToString(type);
+        if (shouldSkipAlgoFlag(record, type)) {
+            VYN_LOGI(LOGIC, "ignore algoFlag=%d, AlgoName=%s", type, name.c_str());
+            continue;
+        }
         const bool onTexture = algo->refProcessTexture && isVersion2 && mGl && mGl->takes(slot.imageBuffer) &&
                                mGl->toTexture(slot);
         if (!onTexture && !algo->refProcess) continue;
 
-        const std::string name = algoTypeToString(type);
         AutoTimeCalculater timer("VYNRefFrameProcessor::doProcess::" + name, 0, 0);
         if (onTexture) {
             VYN_LOGI(LOGIC, "wrapperRefProcessTexture, texture: %d, hardwarebuffer: %p, algoFlag: %d", slot.textureId,
@@ -138,10 +142,6 @@ bool VYNRefFrameProcessor::runAlgos(PictralData& record) {
                      slot.textureId, static_cast<void*>(slot.imageBuffer), type,
                      mGl ? mGl->engine().getInternalFormat() : 0, mGl ? mGl->engine().getType() : 0);
             if (mGl) mGl->toBuffer(slot);
-            if (shouldSkipAlgoFlag(record, type)) {
-                VYN_LOGI(LOGIC, "ignore algoFlag=%d, AlgoName=%s", type, name.c_str());
-                continue;
-            }
             isDone = algo->refProcess(&record) == 0;
             if (!isDone) VYN_LOGI(LOGIC, "Processing failed, quick bitamp use tmp or riginal input.");
         }
