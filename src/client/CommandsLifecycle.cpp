@@ -23,6 +23,8 @@ int g_VynVersion = 5;
 
 namespace {
 
+constexpr int kLastVersion = 6, kVersionWithoutFrames = 3;
+
 bool g_IsVistrel = false;
 
 void answer(TransactMap& out, const char* key, int64_t value) { out[key] = {std::to_string(value)}; }
@@ -110,6 +112,7 @@ void app_cmd_create(TransactMap& in, TransactMap& out) {
         g_IsVistrel = parseNumber(firstValue(in, g_KeyCreate_isVistrel), 0) != 0;
     // A manager that is still there goes on as it was made; that of version 6 outlives even its end.
     if (!g_manager) g_VynVersion = parseNumber(firstValue(in, g_KeyCreate_vynVersion), g_VynVersion);
+    if (g_VynVersion > kLastVersion) g_VynVersion = kVersionWithoutFrames;  // what such a number creates
     const KV params{{"key_vyn_version", "VYNVersion" + std::to_string(g_VynVersion)}, {"vyn_caller", "vistrel"}};
     camVynCreate(nullptr, custom_data_callback, nullptr, userId, params);
     camVynPreviewCreate(custom_notify_callback, custom_data_callback, nullptr, params, g_IsVistrel);

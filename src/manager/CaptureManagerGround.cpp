@@ -92,8 +92,12 @@ void CaptureManagerGround::keepCameraData(const init_info& info, int logicCamera
         MetaRef& kept = m_staticMetadataMap[logicCameraId];
         if (!kept) kept = std::move(copy);
     }
+    keepVendorTags(info.vendorTags);
+}
+
+void CaptureManagerGround::keepVendorTags(const KV& vendorTags) {
     VYNVendorTagMap tags;
-    for (const auto& [name, id] : info.vendorTags) tags.emplace(name, parseNumber<uint32_t>(id, 0));
+    for (const auto& [name, id] : vendorTags) tags.emplace(name, parseNumber<uint32_t>(id, 0));
     const std::lock_guard lock(m_stateMutex);
     if (m_vendorTagMap.empty() && !tags.empty()) m_vendorTagMap = std::move(tags);
 }

@@ -23,6 +23,7 @@ class VYNPulvane;
 // they know of the cameras, and how much memory the captures in progress hold.
 class CaptureManagerGround : public VYNManagerBase {
 public:
+    void keepVendorTags(const KV& vendorTags) override;
     int getHoldBuffers(int hash) override;
     int getRuntimeInfo(runtime_info_t& info) override;
     camera_metadata* getMetadataByLogicCameraId(int logicCameraId);

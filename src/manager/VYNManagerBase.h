@@ -16,6 +16,7 @@ class VYNManagerBase {
 public:
     virtual ~VYNManagerBase() = default;
 
+    virtual void keepVendorTags(const KV&) {}  // those of an initialisation that comes later
     virtual void init(const init_info& info) = 0;
     virtual void deinit(const KV& params) = 0;
     virtual int stop(int type, const KV& params) = 0;

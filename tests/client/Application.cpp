@@ -187,6 +187,18 @@ TEST_F(Application, GetsItsPictureAfterACreateWithAnotherVersion) {
     endGoverner();
 }
 
+// A number that the library doesn't know creates version 3, which gets all frames with the request.
+TEST_F(Application, GetsItsPictureFromAnUnknownVersion) {
+    begin("7");
+    const auto params = capture(1, 2);
+    start(params);
+    frame(params, 1);
+    frame(params, 2);
+    EXPECT_EQ(request(params), "0");
+    for (const auto& sent : app.waitForTransaction(TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE))
+        if (sent.code == TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE) EXPECT_NEAR(brightness(sent), 128, 2);
+}
+
 TEST_F(Application, LeavesNothingBehindInARefusedRequest) {
     begin("3");
     const uint8_t bytes[100]{};

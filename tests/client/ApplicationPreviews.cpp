@@ -2,7 +2,9 @@
 
 #include "ApplicationTest.h"
 
+#include "client/ClientState.h"
 #include "client/ResultDelivery.h"
+#include "manager/VYNCaptureManager.h"
 #include "preview/CameraTags.h"
 
 #include <pictral/PictralData.h>
@@ -44,7 +46,7 @@ protected:
     void configure(const Params& more = {}, TransactMap objects = {}) {
         Params params = more;
         params.merge(capture(0, 1));
-        params["vyn_module"] = "3";
+        if (!more.contains("vyn_module")) params["vyn_module"] = "3";
         const std::string prefix = "previewcfg_component_";
         params.insert({{"previewcfg_camera_num", "1"},
                        {"previewcfg_num_component", "1"},
@@ -150,6 +152,16 @@ TEST_F(ApplicationPreviews, StandInTheSurfaceOfTheirCamera) {
     detach(1);
     detach(1);
     expectAllBack();
+}
+
+// A capture reads the list at any time, so it must not be filled beside one.
+TEST_F(ApplicationPreviews, LetCapturesKnowTheCamerasTagsBeforeTheyAreReady) {
+    testalgos::control().nodes["preview_fb"].initMs = 500;
+    isCreated = true;
+    send(APP_CMD_CREATE, {{g_KeyCreate_isVistrel, {"1"}}});
+    configure({{"vyn_module", "1"}});
+    EXPECT_EQ(g_manager->getInitSent(), 0);
+    EXPECT_EQ(static_cast<VYNCaptureManager*>(g_manager)->getVendorTAG()->size(), tags.ids.size());
 }
 
 TEST_F(ApplicationPreviews, AreRecordedIntoTheWindowOfTheInitialisation) {
