@@ -139,7 +139,8 @@ void VYNDeferJobGoverner::onProcessDone(PictralData* data) {
              deferred);
     const int event = data->param("job_zmu_handle", 0);
     if (hasJobLevel(*data) && event >= 1) VYNZmu::getInstance().releaseZMU(event);
-    if (!deferred) return forgetLiveCapture();
+    // A live capture that its cancel calls a stored one is no job either.
+    if (!deferred || sequenceOf(*data) < 0) return forgetLiveCapture();
     const std::lock_guard lock(mJobMutex);
     mEndingCaptures.erase(sequenceOf(*data));
     mJobCond.notify_one();

@@ -142,6 +142,16 @@ TEST_F(StoredCaptures, CanBeCancelledAndDeleted) {
     EXPECT_EQ(result().identity, 6);
 }
 
+TEST_F(StoredCaptures, AreProcessedAfterALiveOneThatItsCancelCallsStored) {
+    EXPECT_EQ(start(capture(1, 1)), 0);
+    EXPECT_EQ(frame(capture(1, 1), 1), 0);
+    EXPECT_EQ(camVynCancelProcess(later(1, 1), {}), 0);
+    EXPECT_NE(result().message, PICTURE);
+    store(2);
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 2);
+}
+
 TEST_F(StoredCaptures, AreDeletedThoughABurstHasTheirNumber) {
     const KV burst{{"burst_capture_type", "1"}, {"defer_job_group_id", "8"}};
     store(7, 2, burst);
