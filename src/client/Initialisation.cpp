@@ -89,9 +89,9 @@ int camVynWrapperInit(const KV& params, const KV& vendorTags, const object_info_
         if (module == MODULE_BOTH) {
             saved = SavedInits::add(params, vendorTags, staticMetadata);
             extra.push_back({"init_parameters", addressText(saved)});
-            // The rest comes on the preview's thread, perhaps beside a capture that reads them.
-            if (g_manager) g_manager->keepVendorTags(vendorTags);
         }
+        // The captures' part comes later, perhaps beside a capture that reads them.
+        if (g_manager) g_manager->keepVendorTags(vendorTags);
         result = camVynPreviewInit(nullptr, params, config, vendorTags, staticMetadata, extra);
         if (result != 0 && saved) SavedInits::remove(saved);
     }

@@ -159,6 +159,10 @@ TEST_F(ApplicationPreviews, LetCapturesKnowTheCamerasTagsBeforeTheyAreReady) {
     testalgos::control().nodes["preview_fb"].initMs = 500;
     isCreated = true;
     send(APP_CMD_CREATE, {{g_KeyCreate_isVistrel, {"1"}}});
+    configure({{"vyn_module", "3"}});  // only the preview
+    EXPECT_EQ(static_cast<VYNCaptureManager*>(g_manager)->getVendorTAG()->size(), tags.ids.size());
+    send(APP_CMD_DESTROY);
+    send(APP_CMD_CREATE, {{g_KeyCreate_isVistrel, {"1"}}});
     configure({{"vyn_module", "1"}});
     EXPECT_EQ(g_manager->getInitSent(), 0);
     EXPECT_EQ(static_cast<VYNCaptureManager*>(g_manager)->getVendorTAG()->size(), tags.ids.size());
