@@ -62,7 +62,7 @@ void keepVideoWindow(ANativeWindow* window);
 void releaseImageVector(TransactMap& in);
 void clearImages(TransactMap& in);   // and their capture is cancelled
 void forgetImages(TransactMap& in);  // the managers are gone
-void forgetOpenCapture();            // the library ends it, and gives its frames back
+void forgetOpenCapture();            // the next start ends it in the library, which gives its frames back
 
 // Copies the request's watermark and bitmaps: their addresses go into params and objects, and the capture owns them.
 void fillWatermark(const TransactMap& in, KV& params, object_info_t& objects);

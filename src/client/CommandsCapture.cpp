@@ -6,6 +6,7 @@
 #include "base/VYNUtils.h"
 #include "client/AppObjects.h"
 #include "client/FrameMetadata.h"
+#include "model/FileParams.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -299,7 +300,7 @@ void app_cmd_addFrameBuff(TransactMap& in, TransactMap& out) {
 
 void app_cmd_processImages(TransactMap& in, TransactMap& out) {
     if (in.empty()) VYN_LOGE(LOGIC, "dataFromApp is empty");
-    KV given = captureParamsOf(in, g_KeyProcImages_params);
+    const KV given = captureParamsOf(in, g_KeyProcImages_params);
     KV blocks, unused;
     object_info_t objects;
     fillWatermark(in, blocks, objects);
@@ -315,10 +316,8 @@ void app_cmd_processImages(TransactMap& in, TransactMap& out) {
     const int result = camVynProcessImages(frames.images, params, objects, unused);
     if (result < 0) {
         freeWatermark(blocks, objects);
-        // A cancel would close the files, which stay the application's.
-        std::erase_if(given, [](const auto& param) { return param.key == "heif_fd" || param.key == "dng_fd"; });
         if (g_VynVersion >= kFirstVersionWithFrames)
-            camVynCancelProcess(given, frames.images);
+            camVynCancelProcess(withoutFiles(given), frames.images);  // the files stay the application's
         else
             for (image_info_t& frame : frames.images) giveBack(envOf(in), frame);
     }

@@ -6,6 +6,7 @@
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "manager/VYNCaptureManager.h"
+#include "model/FileParams.h"
 #include "preprocess/VYNPreProcessor.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -44,12 +45,6 @@ void add(KV& params, const char* key, T value) {
     params.push_back({key, numberText(value)});
 }
 void addAddress(KV& params, const char* key, const void* address) { params.push_back({key, addressText(address)}); }
-
-// The numbers of files that the capture named may be those of others by now.
-KV withoutFiles(KV params) {
-    std::erase_if(params, [](const auto& pair) { return pair.key == "dng_fd" || pair.key == "heif_fd"; });
-    return params;
-}
 
 void logPreviewResult(const char* call, int64_t frameId, const ProcessDataResult* result) {
     static const ProcessDataResult kNone;

@@ -8,6 +8,7 @@
 #include "model/CameraMap.h"
 #include "model/ExposureFunctions.h"
 #include "model/ExtensionBlocks.h"
+#include "model/FileParams.h"
 #include "model/Names.h"
 #include "model/PixelFormats.h"
 #include "model/SloganBlocks.h"
@@ -64,7 +65,7 @@ void logFrames(const CaptureData& capture) {
 // As in a live capture, the library owns those that a request or a cancel names. The replay asks for files when it can
 // use them.
 void closeFiles(const KV& params) {
-    for (const char* const key : {"dng_fd", "heif_fd"})
+    for (const char* const key : kFileParams)
         if (const int fd = VYNParamsHolder::get(params, key, -1); fd >= 0) close(fd);
 }
 

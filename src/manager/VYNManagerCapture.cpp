@@ -21,8 +21,6 @@
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
 
-#include <system/camera_metadata.h>
-
 #include <algorithm>
 #include <utility>
 
@@ -127,8 +125,7 @@ int64_t VYNManager::fillProcParam(PictralData& record, const std::vector<image_i
         slot.imageBuffer = image.imageBuffer;
         slot.frameId = image.frameId;
         slot.timestamp = image.timestamp;
-        slot.evValue = static_cast<int64_t>(adjustEvValue(static_cast<float>(
-            VYNMetadata::getValue<int32_t>(image.logicMetadata, ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 0))));
+        slot.evValue = getEVValue(image.logicMetadata);
         slot.evType = getEVType(slot.evValue);
         slot.tdataBuffer = ispTuningOf(image.physicMetadata, image.logicMetadata, m_vendorTagMap, desc.format);
     }

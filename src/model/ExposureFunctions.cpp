@@ -24,10 +24,10 @@ EVType getEVType(int64_t ev) {
     return ev >= -2 ? EV_TYPE_EV0 : EV_TYPE_EV_MINUS;
 }
 
-int64_t getEVValue(PictralData* data) {
-    if (!data) return 0;
-    const auto compensation =
-        VYNMetadata::getValue<int32_t>(data->logicMetadata[0], ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 0);
+int64_t getEVValue(PictralData* data) { return data ? getEVValue(data->logicMetadata[0]) : 0; }
+
+int64_t getEVValue(const camera_metadata* metadata) {
+    const auto compensation = VYNMetadata::getValue<int32_t>(metadata, ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 0);
     return saturate<int64_t>(adjustEvValue(static_cast<float>(compensation)));
 }
 

@@ -9,7 +9,8 @@
 namespace android {
 
 EVType getEVType(int64_t ev);
-int64_t getEVValue(PictralData* data);
+int64_t getEVValue(PictralData* data);  // of the first frame
+int64_t getEVValue(const camera_metadata* metadata);
 int getEvStep(const void* metadata);
 float adjustEvValue(float value);
 void adjustEvValue(VYNParamsHolder* params);

@@ -76,7 +76,7 @@ void OfflineCameraClient::processOfflineResult(const std::vector<OfflineCaptureR
 // All that was sent, finished or given up. A result that is being handed over is waited for in any case.
 OfflineCameraClient::InflightRequests OfflineCameraClient::takeInflightRequests() {
     m_requests.clear();  // prepared, but never sent
-    const auto latest = std::chrono::steady_clock::now() + (sIsHanging ? kPatienceWithHanging : kPatience);
+    const auto latest = std::chrono::steady_clock::now() + kPatience;
     auto end = latest;
     std::unique_lock lock(m_lock);
     const auto has = [this](State state) {

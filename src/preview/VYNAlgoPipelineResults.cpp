@@ -94,7 +94,7 @@ void VYNAlgoPipeline::finishFrame(AlgoPreviewProcessData* item, const std::strin
         if (!item->surfaceOps.windowBuffer)
             output = *input;
         else if (m_name == "pipeline_video" && output.imageBuffer == item->surfaceBuffer)
-            copyToWindow(nullptr, item, 0);
+            copyToWindow(nullptr, item, static_cast<int>(input - item->halInputImages.data()));
     }
 
     const bool missedWindow = isPipelineForPreview(this) && item->previewCallbackType == kToWindow &&

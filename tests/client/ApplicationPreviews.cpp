@@ -154,12 +154,10 @@ TEST_F(ApplicationPreviews, StandInTheSurfaceOfTheirCamera) {
     expectAllBack();
 }
 
-// A capture reads the list at any time, so it must not be filled beside one.
+// A capture may read the list of the tags at any time, so it must not be filled while one runs.
 TEST_F(ApplicationPreviews, LetCapturesKnowTheCamerasTagsBeforeTheyAreReady) {
     testalgos::control().nodes["preview_fb"].initMs = 500;
-    isCreated = true;
-    send(APP_CMD_CREATE, {{g_KeyCreate_isVistrel, {"1"}}});
-    configure({{"vyn_module", "3"}});  // only the preview
+    beginPreview();  // only the preview
     EXPECT_EQ(static_cast<VYNCaptureManager*>(g_manager)->getVendorTAG()->size(), tags.ids.size());
     send(APP_CMD_DESTROY);
     send(APP_CMD_CREATE, {{g_KeyCreate_isVistrel, {"1"}}});

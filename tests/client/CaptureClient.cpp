@@ -87,8 +87,7 @@ void CaptureClient::giveBack(const image_info_t& image) {
     free(image.logicMetadata);
 }
 
-int CaptureClient::frame(const KV& params, int64_t frameId, int luma) {
-    const image_info_t image = CaptureClient::image(frameId, luma);
+int CaptureClient::add(const KV& params, const image_info_t& image) {
     KV answer;
     const int result = camVynAddFrameBuff({image}, params, {}, answer);
     if (result != 0) giveBack(image);

@@ -47,7 +47,8 @@ protected:
     int start(const KV& params) { return camVynStartCapture(params); }
     static image_info_t image(int64_t frameId, int luma = 100);
     static void giveBack(const image_info_t& image);
-    int frame(const KV& params, int64_t frameId, int luma = 100);  // gives back what the library refuses
+    int add(const KV& params, const image_info_t& image);  // gives back what the library refuses
+    int frame(const KV& params, int64_t frameId, int luma = 100) { return add(params, image(frameId, luma)); }
     int request(const KV& params, int64_t frameId = 1);
     void take(int64_t identity, int frames, const KV& more = {});  // all of these
 

@@ -286,8 +286,7 @@ TEST_F(StoredCaptures, KnowHowSharpTheirFramesAre) {
                 const VynBufferPlane& luma = lock.planes.planes[0];
                 for (int y = 0; y < kHeight; y += distance) memset(luma.data + y * luma.rowStride, 200, kWidth);
             }
-            KV answer;
-            EXPECT_EQ(camVynAddFrameBuff({striped}, params, {}, answer), 0);
+            EXPECT_EQ(add(params, striped), 0);
         }
         EXPECT_EQ(request(params), 0);
         if (isStored) command(START, id(2));
@@ -330,8 +329,7 @@ TEST_F(StoredCaptures, KeepTheirColours) {
         EXPECT_EQ(start(params), 0);
         const image_info_t frame = image(1, 200);
         EXPECT_EQ(camVynBufferSetDataspace(frame.imageBuffer, 0x10C10000), 0);
-        KV answer;
-        EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+        EXPECT_EQ(add(params, frame), 0);
         EXPECT_EQ(request(params), 0);
     };
     for (const char* name : {"vyn_algo_mfll", "vyn_algo_turbo_hdr"}) {
@@ -382,8 +380,7 @@ TEST_F(StoredCaptures, StandAsUprightAsLiveOnes) {
         EXPECT_EQ(start(params), 0);
         const image_info_t frame = image(1);
         VYNMetadata::setMetadata(frame.logicMetadata, ANDROID_JPEG_ORIENTATION, &kQuarter, 1);
-        KV answer;
-        EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+        EXPECT_EQ(add(params, frame), 0);
         EXPECT_EQ(request(params), 0);
         if (isStored) command(START, id(2));
         EXPECT_EQ(result().message, PICTURE);
@@ -402,8 +399,7 @@ TEST_F(StoredCaptures, MayHaveFramesForTheExposure) {
             image_info_t frame = image(1 + role);
             frame.role = role;
             frame.timestamp = 5;
-            KV answer;
-            EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+            EXPECT_EQ(add(params, frame), 0);
         }
         EXPECT_EQ(request(params), 0);
         if (isStored) command(START);
@@ -428,8 +424,7 @@ TEST_F(StoredCaptures, WaitWithoutBuffers) {
                 image_info_t frame = image(frameId);
                 VYN_BUFFER_RELEASE(frame.imageBuffer);
                 ASSERT_EQ(camVynBufferAllocate(kWidth, kHeight, kRaw10, &frame.imageBuffer, 0x33, nullptr), 0);
-                KV answer;
-                EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+                EXPECT_EQ(add(params, frame), 0);
             }
             EXPECT_EQ(request(params), 0);
         }

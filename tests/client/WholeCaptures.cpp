@@ -470,8 +470,7 @@ TEST_F(WithoutSetUp, PicturesComeThoughTheirBurstWasThinnedOut) {
                         reinterpret_cast<uint16_t*>(plane.data + y * plane.rowStride)[x] =
                             static_cast<uint16_t>(i == 3 ? (ramp > 8 ? 800 : 160) : 160 + ramp * 40);
                     }
-                KV answer;
-                EXPECT_EQ(camVynAddFrameBuff({frame}, params, {}, answer), 0);
+                EXPECT_EQ(add(params, frame), 0);
             }
             EXPECT_EQ(request(params), 0);
             const Result picture = result();

@@ -1,6 +1,5 @@
 // Reference frames of stored captures are looked at in the background, and their replays get what was found.
 
-#include "base/VYNJsonParser.h"
 #include "fixtures/TestAlgos.h"
 #include "preprocess/VYNPreProcessor.h"
 #include "storage/StoreTest.h"
@@ -163,10 +162,7 @@ TEST_F(PreProcessor, StoresWhatWasFoundAtOnceAndForTheJobOnly) {
 
 // Some cameras deliver raw frames with twice the view. The store keeps all of it, a replay shows the middle.
 TEST_F(PreProcessor, LooksAtWhatTheReplayWillSee) {
-    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
-               R"({"version": 1, "com.kelmar.vyn.raw.input.crop.support": {"type": "int", "value": [1]}})");
-    const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
-    ASSERT_EQ(VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY), 0);
+    configure("com.kelmar.vyn.raw.input.crop.support", 1);
     std::atomic<uint32_t> width{0};
     std::atomic<int32_t> right{0};
     control().on(PROCESS, kDevelop, {.run = [&](PictralData* data) {

@@ -2,8 +2,6 @@
 
 #include "storage/StoreTest.h"
 
-#include "base/VYNJsonParser.h"
-
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -83,24 +81,19 @@ TEST_F(StoreTest, RefusesWhatIsNotOneWholeJob) {
     release(items);
 }
 
+constexpr char kPacking[] = "com.kelmar.vyn.deferjob.raw16.compression";
+
 TEST_F(StoreTest, RawFramesComeBackPackedOrNot) {
-    const auto configure = [&](const char* isPacked) {
-        const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
-        phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
-                   std::string(R"({"com.kelmar.vyn.deferjob.raw16.compression": {"type": "int", "value": [)") +
-                       isPacked + "]}}");
-        ASSERT_EQ(VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY), 0);
-    };
     const auto frameSize = [&](int64_t identity) {
         return fs::file_size(phone.path(taskPath(identity, DEFER_ADD).c_str()));
     };
     open();
     // Gaps between the rows aren't packed; 102 x 62 samples fill no whole number of blocks.
     const JobShape raw{.frames = 1, .width = 102, .height = 62, .format = kRaw16Format};
-    configure("0");
+    configure(kPacking, 0);
     save(1, raw);
     store->forcewriteJob(true);
-    configure("1");
+    configure(kPacking, 1);
     for (const uint32_t padding : {0, 64}) {
         standin::alignment(kRaw16Format, padding, 0);
         const int64_t identity = padding ? 3 : 2;
@@ -118,10 +111,7 @@ TEST_F(StoreTest, RawFramesComeBackPackedOrNot) {
 
 // Cameras don't always tell how many bits their samples have.
 TEST_F(StoreTest, RawFramesThatNeedMoreBitsAreNotPacked) {
-    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
-               R"({"com.kelmar.vyn.deferjob.raw16.compression": {"type": "int", "value": [1]}})");
-    const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
-    ASSERT_EQ(VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY), 0);
+    configure(kPacking, 1);
     open();
     std::vector<CacheItem> items = newJob(1, {.frames = 1, .format = kRaw16Format});
     constexpr uint16_t kBright = 0x0FFF;

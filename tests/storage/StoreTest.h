@@ -2,6 +2,7 @@
 
 // A store in a temporary phone, jobs that follow from their identity, and a client that notes what it is told.
 
+#include "base/VYNJsonParser.h"
 #include "standin.h"
 #include "storage/VYNIOController.h"
 
@@ -137,6 +138,13 @@ protected:
         EXPECT_EQ(standin::liveBuffers(), 0u);
     }
 
+    // Sets one entry of the configuration.
+    void configure(const std::string& key, int value) {
+        phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+                   "{\"" + key + R"(": {"type": "int", "value": [)" + std::to_string(value) + "]}}");
+        const json_file_info file{"/odm/etc/camera/config/", "kelmar_camera_vyn_config"};
+        ASSERT_EQ(VYNJsonParser::getJsonFileParam(&file, JSON_FILE_LIBRARY), 0);
+    }
     void open() { store = std::make_unique<VYNIOController>(onData, kStore); }
     void reopen() {
         store.reset();

@@ -47,11 +47,12 @@ public:
     static bool shouldSwapSlaveframe(PictralData* data);
     static void updateFrameWhenReleaseSlaveBuf(PictralData* data, int baseIndex, int slaveStart);
 
+    // Here the picture will stand. When the merge fails, the frame in it is delivered.
+    static constexpr int kPictureSlot = 0;
+
     // Takes the frame out that was exposed before the shot with a negative EV: both counts fall by one.
     static void releaseLastBuffer(PictralData* data, uint64_t& releasedBytes, int& masterNum);
-    // Gives the buffers of a frame back and leaves its slot. Not for the base frame, and not where the picture will
-    // stand: when the merge fails, the frame there is delivered.
-    static constexpr int kPictureSlot = 0;
+    // Gives the buffers of a frame back and leaves its slot. Not for the base frame, nor for that of kPictureSlot.
     static void releaseUselessFrame(PictralData* data, int index, uint64_t& releasedBytes);
     // Whether frames may be given back at all: not while a second record of the capture works on them.
     static bool canReleaseFrames(PictralData* data);
