@@ -6,7 +6,7 @@
 #include "base/VYNPlatformClients.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
-#include "capture/AlgoUnitStatusMgr.h"
+#include "model/AlgoUnitStatusMgr.h"
 #include "model/ExposureFunctions.h"
 #include "model/Names.h"
 #include "model/VYNBufferPool.h"
