@@ -412,7 +412,7 @@ void AlgoInterface::debug3ASyncProcess(PictralData* data, long long timestamp) {
     single->pParamsHolder = data->pParamsHolder ? data->pParamsHolder->copy() : VYN_NEW(VYNParamsHolderImpl);
     const KV params = {{"crop_width", std::to_string(desc.width)},
                        {"crop_height", std::to_string(desc.height)},
-                       {"crop_type", "3"},
+                       {"crop_type", std::to_string(CROP_TYPE_UPSCALE)},
                        {"thdr_grf_info", "0"},
                        {"aicutparambmpobj", "0"}};
     for (const auto& [key, value] : params) single->pParamsHolder->set(key, value);

@@ -24,8 +24,6 @@ namespace android {
 
 namespace {
 
-constexpr int kMessageInitialised = 5;
-
 void prepareDumps(const std::string& package, bool fromCameraExtension) {
     VYNDump::setDumpPath(dumpFolder(package, fromCameraExtension));
     if (VYNDump::createDumpDirectory("") != 0) VYN_LOGI(LOGIC, "failed to create VYN dump directory");
@@ -81,7 +79,7 @@ void VYNCaptureManager::init(const init_info& info) {
     ++m_initFlag;
     if (m_dataCallback) {
         VYN_LOGI(ALGO_INTERFACE, "algoInterface init done");
-        m_dataCallback(kMessageInitialised, {}, nullptr, {});
+        m_dataCallback(CALLBACK_MSG_ALGO_INIT_DONE, {}, nullptr, {});
     }
     VYN_LOGI(LOGIC, "m_cmdThread.sendCmd VYN_INIT");
 }
