@@ -3,6 +3,7 @@
 
 #include "base/VYNJsonFile.h"
 #include "base/VYNProperties.h"
+#include "base/VYNText.h"
 #include "debug/JsonMembers.h"
 #include "model/Names.h"
 
@@ -180,8 +181,7 @@ int dumpInitParamToJson(const std::string& latest, const std::string& history, c
     addString2Json(object.get(), "capmode", getVYNCapModeString(mode));
     addNoStringValue2Json(object.get(), "cameraId", data.cameraId);
     KV params;
-    if (data.pParamsHolder)
-        for (const auto& [key, value] : data.pParamsHolder->getParamsMap()) params.push_back({key, value});
+    if (data.pParamsHolder) map2Vec(data.pParamsHolder->getParamsMap(), params);
     addMapVector2Json(object.get(), "vynInitParamData->pParamsHolder", params);
     const std::vector<uint32_t> algos(data.algoFlag.begin(), data.algoFlag.end());
     addArray2Json(object.get(), "algoFlag", algos.data(), algos.size());
