@@ -5,6 +5,7 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNText.h"
 #include "client/ClientState.h"
+#include "client/FrameMetadata.h"
 #include "model/CameraMap.h"
 #include "model/ExposureFunctions.h"
 #include "preview/PreviewFrames.h"
@@ -60,6 +61,10 @@ struct VYNPreviewManager::Share {
 int VYNPreviewManager::dispatchInputData(const KV& params, const std::vector<image_info_t>& images, const void* window,
                                          const slogan_info_t& slogan, const std::vector<std::string>& strings) {
     if (images.empty()) return kNoPipeline;
+    if (!haveSoundMetadata(images)) {
+        VYN_LOGE(LOGIC, "the metadata of frame %lld are damaged", static_cast<long long>(images.front().frameId));
+        return -1;
+    }
     Request request{params, images, static_cast<ANativeWindow*>(const_cast<void*>(window)), slogan, strings};
     bool tellsBurst = false;
     int result;

@@ -272,6 +272,23 @@ TEST_F(Frames, KeptFrameComesBackWhenItsNodeEnds) {
     for (const Answer& got : answers(2)) EXPECT_EQ(got.message, kDropped);
 }
 
+TEST_F(Frames, DamagedMetadataAreRefused) {
+    create();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    int refused = 0;
+    for (int bit = 0; bit < 8 * 48; ++bit) {  // of the block's header
+        const image_info_t image = lend(bit, 0);
+        reinterpret_cast<uint8_t*>(image.logicMetadata)[bit / 8] ^= 1 << bit % 8;
+        if (manager->dispatchInputData({}, {image}, nullptr, {}, {}) == 0) {
+            answer();
+        } else {
+            takeBack(image);
+            ++refused;
+        }
+    }
+    EXPECT_GT(refused, 8 * 12);
+}
+
 TEST_F(Frames, MetadataBufferIsLockedUntilItsFrameGoesBack) {
     create();
     ASSERT_EQ(init({"preview_fb"}), 0);
