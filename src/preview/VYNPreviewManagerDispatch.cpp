@@ -44,6 +44,7 @@ struct VYNPreviewManager::Request {
     AHardwareBuffer* lockedMetaBuffer = nullptr;
     const camera_metadata* keptMetadata = nullptr;  // of the item that gives them back
 
+    bool isOfRecording(size_t image) const { return images[image].role >= kRoleVideo; }
     ~Request() {
         if (lockedMetaBuffer) AHardwareBuffer_unlock(lockedMetaBuffer, nullptr);
     }
@@ -127,8 +128,7 @@ int VYNPreviewManager::shareOut(const Request& request, std::vector<Share>& shar
     for (size_t i = 0; i < count; ++i) all[i] = i;
     if (!m_currentConfig) {
         VYN_LOGI(LOGIC, "not inited !!");
-        const bool isVideo = request.images.front().role >= kRoleVideo;
-        shares.push_back({isVideo ? PREVIEW_PIPELINE_VIDEO : PREVIEW_PIPELINE_DEFAULT, all});
+        shares.push_back({request.isOfRecording(0) ? PREVIEW_PIPELINE_VIDEO : PREVIEW_PIPELINE_DEFAULT, all});
         return 0;
     }
     const int cameras = m_currentConfig->mCameraNum;
@@ -252,7 +252,8 @@ AlgoPreviewProcessData* VYNPreviewManager::createProcessData(Request& request, c
     item->previewCallbackType = item->param("preview_callback_type", 0);  // may stand in the configuration alone
     item->videoRecordingStatus = VYNParamsHolder::get(request.params, "video_recording_status", 1);
     VYN_LOGD(LOGIC, "params: %s", item->pParamsHolder->toString().c_str());
-    item->setWindow(request.window);
+    // It is that of the first image's stream: the screen's or a recording's.
+    if (request.isOfRecording(share.images.front()) == request.isOfRecording(0)) item->setWindow(request.window);
     item->setSlogan(request.slogan);
     if (share.pipeline == PREVIEW_PIPELINE_CAPTURE) item->requestStrings = request.strings;
 

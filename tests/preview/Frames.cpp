@@ -9,6 +9,8 @@
 #include <pictral/VYNAlgoNode.h>
 #include <pictral/VYNAlgoPipeline.h>
 
+#include <system/window.h>
+
 #include <atomic>
 #include <cstring>
 #include <filesystem>
@@ -188,6 +190,33 @@ TEST_F(Frames, LateOnesAreDroppedBeforeTheyAreShown) {
         ASSERT_EQ(send(frame), 0);
         EXPECT_EQ(answer().message, message) << frame;
         EXPECT_EQ(shown().size(), message == kResult ? 1u : 0u) << frame;
+    }
+}
+
+TEST_F(Frames, WindowOfAnotherSizeShowsNoOldPictures) {
+    create();
+    window = standin::newWindow();
+    control().nodes["preview_pf"].inPlace = control().nodes["preview_lsd"].inPlace = true;
+    for (const std::vector<std::string>& nodes :
+         {std::vector<std::string>{"preview_pf"}, {"preview_pf", "preview_lsd"}, {"preview_lsd"}}) {
+        config.components[PREVIEW_PIPELINE_PREVIEW] = component(nodes);
+        config.components[PREVIEW_PIPELINE_PREVIEW].outputWidth = kWidth / 2;
+        ASSERT_EQ(initConfig(), 0);
+        ASSERT_EQ(send(1), 0);
+        EXPECT_EQ(answer().message, kResult);
+        EXPECT_TRUE(shown().empty()) << nodes.size() << " nodes";
+    }
+}
+
+TEST_F(Frames, WindowThatLostItsConnectionIsConnectedAnew) {
+    create();
+    window = standin::newWindow();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    for (int frame = 1; frame <= 3; ++frame) {
+        ASSERT_EQ(send(frame), 0);
+        answer();
+        EXPECT_THAT(shown(), ElementsAre(101)) << frame;
+        native_window_api_disconnect(window, NATIVE_WINDOW_API_CPU);  // or another one has its address now
     }
 }
 
