@@ -48,18 +48,20 @@ int DNGCreator::dngUncompressedEncode(int fd, uint32_t width, uint32_t height, c
 
 void DNGCreator::overrideMeta(uint32_t width, uint32_t height, const PictralData& data) {
     mCharacteristics.reset(VYNMetadata::copyMetadata(data.staticMetadata));
-    const int32_t array[] = {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)};
-    const auto set = [&](uint32_t tag, std::span<const int32_t> values, const char* what) {
-        const int count = static_cast<int>(values.size());
-        if (VYNMetadata::setMetadata(mCharacteristics.get(), tag, values.data(), count) != 0)
-            VYN_LOGE(ALGO_DNG, "set metadata:%s failed!", what);
-        else
-            VYN_LOGI(ALGO_DNG, "set metadata:%s successed!", what);
-    };
-    set(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE, array,
-        "ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE to preActiveArraySize");
-    set(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE, std::span(array).subspan(2),
-        "ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE to pixelMaxResolution");
+    if (!findArray(mCharacteristics.get(), width, height)) {  // a part of the sensor's pixels, or a scaled image
+        const int32_t array[] = {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)};
+        const auto set = [&](uint32_t tag, std::span<const int32_t> values, const char* what) {
+            const int count = static_cast<int>(values.size());
+            if (VYNMetadata::setMetadata(mCharacteristics.get(), tag, values.data(), count) != 0)
+                VYN_LOGE(ALGO_DNG, "set metadata:%s failed!", what);
+            else
+                VYN_LOGI(ALGO_DNG, "set metadata:%s successed!", what);
+        };
+        set(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE, array,
+            "ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE to preActiveArraySize");
+        set(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE, std::span(array).subspan(2),
+            "ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE to pixelMaxResolution");
+    }
     mResults = data.logicMetadata[std::clamp(data.metaIndex, 0, kMaxInputFrames - 1)];
     mTagNames = &vendorTags(data.pVendorTAG);
 }

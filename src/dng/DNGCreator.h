@@ -48,7 +48,7 @@ private:
 
     size_t writeImage(vyn_img_utils::Output& output, const RawImage& image);
 
-    // The camera's fixed metadata, with arrays of the raw image's size, and those of the shot.
+    // The camera's fixed metadata, with arrays that fit the raw image, and those of the shot.
     MetaRef mCharacteristics;
     const camera_metadata* mResults = nullptr;
     const VYNVendorTagMap* mTagNames = nullptr;
