@@ -91,6 +91,19 @@ void DNGCreator::fillExifData(const PictralData& data) {
     mBaselineExposure = data.param("dng_baseline_exposure", 0.f);
 }
 
+void DNGCreator::setGpsTags(const GpsData& gps) {
+    std::ranges::copy(gps.mLatitude, mExif.exif_latitude);
+    std::ranges::copy(gps.mLongitude, mExif.exif_longitude);
+    std::ranges::copy(gps.mTimeStamp, mExif.doc_exif_gpsTimeStamp);
+    std::ranges::copy(gps.mLatitudeRef, mExif.exif_lat_ref);
+    std::ranges::copy(gps.mLongitudeRef, mExif.exif_lon_ef);
+    std::ranges::copy(gps.mDate, mExif.doc_exif_gpsDateStamp);
+    mExif.exif_altitude = gps.mAltitude;
+    mExif.exif_altitude_ref = gps.mAltitudeRef;
+    mExif.hasGpsPosition = 1;
+    mExif.hasGpsTime = gps.mDate[0] != '\0';
+}
+
 int DNGCreator::setThumbnail(const uint8_t* data, size_t size, uint32_t width, uint32_t height,
                              ThumbnailFormat format) {
     if (!data || size == 0 || width == 0 || height == 0 || format == THUMBNAIL_NONE) {

@@ -48,13 +48,13 @@ std::unique_ptr<TiffWriter> DngBuild::setup() {
 // ---- one tag
 
 bool DngBuild::missing(uint16_t tag) const {
-    VYN_LOGE(ALGO_DNG, "Invalid metadata for tag %s (%x)", vyn_img_utils::findTag(tag)->name, tag);
+    VYN_LOGE(ALGO_DNG, "Invalid metadata for tag %s (%x)", mWriter->getTagName(tag), tag);
     return false;
 }
 
 template <class T>
 bool DngBuild::add(DngIfd ifd, uint16_t tag, std::span<const T> values) {
-    const size_t numbers = isRational(vyn_img_utils::findTag(tag)->type) ? 2 : 1;
+    const size_t numbers = isRational(mWriter->getDefaultType(tag)) ? 2 : 1;
     return mWriter->addEntry(tag, static_cast<uint32_t>(values.size() / numbers), values.data(), ifd) == 0 ||
            missing(tag);
 }
@@ -66,7 +66,7 @@ template bool DngBuild::add(DngIfd, uint16_t, std::span<const float>);
 template bool DngBuild::add(DngIfd, uint16_t, std::span<const double>);
 
 bool DngBuild::text(DngIfd ifd, uint16_t tag, std::string value) {
-    if (const uint32_t count = vyn_img_utils::findTag(tag)->fixedCount) value.resize(count - 1);
+    if (const uint32_t count = mWriter->getDefaultCount(tag)) value.resize(count - 1);
     return add(ifd, tag, std::span(reinterpret_cast<const uint8_t*>(value.c_str()), value.size() + 1));
 }
 

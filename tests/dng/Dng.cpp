@@ -204,12 +204,13 @@ TEST_F(DngTest, TheShotIsDescribed) {
 }
 
 // In memory, and with a preview that is no JPEG.
-TEST_F(DngTest, CallersMayGiveADescriptionAndAPreviewOfTheirOwn) {
+TEST_F(DngTest, CallersMayGiveADescriptionAPlaceAndAPreviewOfTheirOwn) {
     makeRaw();
     DNGCreator creator;
     creator.overrideMeta(kWidth, kHeight, data);
     creator.fillExifData(data);
     creator.setDescription("a wall");
+    creator.setGpsTags({{{52, 1}, {30, 1}, {0, 100}}, {{13, 1}, {15, 1}, {0, 100}}, {}, {}, "N", "E", 0, ""});
     Bytes preview(20 * 10 * 3);
     std::iota(preview.begin(), preview.end(), 0);
     EXPECT_NE(0, creator.setThumbnail(preview.data(), 0, 20, 10, android::THUMBNAIL_RGB));
@@ -222,6 +223,8 @@ TEST_F(DngTest, CallersMayGiveADescriptionAndAPreviewOfTheirOwn) {
     std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(dng.data()), std::streamsize(size));
     auto found = tags();
     EXPECT_EQ("a wall", found["IFD0:ImageDescription"]);
+    EXPECT_EQ("52.5 13.25", found["Composite:GPSPosition"]);
+    EXPECT_THAT(found, Not(Contains(Key("GPS:GPSTimeStamp"))));
     EXPECT_EQ("2", found["SubIFD:PhotometricInterpretation"]);
     const auto at = dng.begin() + std::stoi(found["SubIFD:StripOffsets"]);
     EXPECT_EQ(preview, Bytes(at, at + std::stoi(found["SubIFD:StripByteCounts"])));
