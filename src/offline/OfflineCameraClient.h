@@ -64,6 +64,7 @@ public:
 
     static void setService(std::shared_ptr<Service> service);
     static std::shared_ptr<Service> service();
+    static std::vector<int32_t> getSupportedOpModes();  // ClientOpMode; none without a service
     static std::atomic<bool> g_serviceDied;
 
     // ---- lifecycle and streams: 0 or -1

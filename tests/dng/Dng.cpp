@@ -80,8 +80,16 @@ TEST_F(DngTest, ACameraWithoutColoursMakesGrayPictures) {
     makeRaw();
     ASSERT_EQ(0, write());
     EXPECT_EQ("256", tags()["SubIFD1:BlackLevel"]);
-    EXPECT_THAT(read("dcraw -i -v"), HasSubstr("Raw colors: 1"));
-    EXPECT_EQ(sampleAt(100, 80, 0), develop("-D -4 -t 0").at(100, 80, 1)[0]);
+    const auto expectGray = [this] {
+        EXPECT_THAT(read("dcraw -i -v"), HasSubstr("Raw colors: 1"));
+        EXPECT_EQ(sampleAt(100, 80, 0), develop("-D -4 -t 0").at(100, 80, 1)[0]);
+    };
+    expectGray();
+    phone.library("/odm/lib64/libquilldng.so", COMPANIONS_DIR "/libquilldng.so");
+    switchOn({"com.kelmar.vyn.dngsdk.compress.enable"});
+    EXPECT_EQ(0, dngCodecRegister(nullptr));
+    ASSERT_EQ(0, write());
+    expectGray();
 }
 
 // Everything that a camera may tell beside what every DNG needs.
@@ -347,6 +355,7 @@ TEST_F(DngTest, CompressedFilesTellTheSame) {
     makeRaw();
     std::map<std::string, std::string> told[2];
     Bytes corrections[2][2];
+    std::string samples[2];
     for (const int isCompressed : {0, 1}) {
         if (isCompressed) switchOn({"com.kelmar.vyn.dngsdk.compress.enable"});
         EXPECT_EQ(0, dngCodecRegister(nullptr));
@@ -355,9 +364,11 @@ TEST_F(DngTest, CompressedFilesTellTheSame) {
         told[isCompressed] = tags();
         corrections[isCompressed][0] = binary("IFD0:OpcodeList2");
         corrections[isCompressed][1] = binary("IFD0:OpcodeList3");
+        samples[isCompressed] = develop("-D -4 -t 0").samples;
     }
     EXPECT_EQ(0, dngCodecUnRegister());
     EXPECT_FALSE(corrections[0][0].empty() || corrections[0][1].empty());
+    EXPECT_TRUE(samples[0] == samples[1]);
     EXPECT_EQ(corrections[0][0], corrections[1][0]);
     EXPECT_EQ(corrections[0][1], corrections[1][1]);
     EXPECT_THAT(told[1]["ExifIFD:ExposureTime"], StartsWith("5000"));
