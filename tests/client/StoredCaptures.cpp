@@ -363,6 +363,7 @@ TEST_F(StoredCaptures, AskTheirAlgorithmForTheBaseFrame) {
     endGoverner();
     control().offered[testalgos::PREPROCESS][ALGO_TYPE_MFLL] = true;
     open();
+    deinit();
     store(1, 2, {{"quick_jpeg", "true"}, {"is_vyn_parallel_mode", "0"}});
     EXPECT_THAT(control().calls({"preprocess"}), ElementsAre("preprocess mfll"));
 }
