@@ -5,10 +5,10 @@
 
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AutoTimeCalculater.h"
+#include "base/VYNDeferJobBoostMgr.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNMemMonitor.h"
 #include "capture/CaptureThreads.h"
-#include "deferred/VYNDeferJobBoostMgr.h"
 #include "model/CaptureKind.h"
 #include "model/Names.h"
 #include "model/SloganBlocks.h"

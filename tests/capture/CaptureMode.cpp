@@ -3,7 +3,7 @@
 #include "capture/CaptureTest.h"
 
 #include "base/VYNTimer.h"
-#include "capture/AlgoUnitStatusMgr.h"
+#include "model/AlgoUnitStatusMgr.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNDump.h>

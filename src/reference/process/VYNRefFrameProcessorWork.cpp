@@ -127,8 +127,8 @@ bool VYNRefFrameProcessor::runAlgos(PictralData& record) {
             VYN_LOGI(LOGIC, "ignore algoFlag=%d, AlgoName=%s", type, name.c_str());
             continue;
         }
-        const bool onTexture = algo->refProcessTexture && isVersion2 && mGl && mGl->takes(slot.imageBuffer) &&
-                               mGl->toTexture(slot);
+        const bool onTexture =
+            algo->refProcessTexture && isVersion2 && mGl && mGl->takes(slot.imageBuffer) && mGl->toTexture(slot);
         if (!onTexture && !algo->refProcess) continue;
 
         AutoTimeCalculater timer("VYNRefFrameProcessor::doProcess::" + name, 0, 0);
@@ -177,7 +177,8 @@ void VYNRefFrameProcessor::doDeferPictral(PictralData& record) {
     if (isAlgoEnabled(&record, ALGO_TYPE_WATERMARK) && record.param("quick_jpeg_watermark_process_in_vyn", false))
         for (const auto& [key, finalKey] : kWatermarkPlaces) params.set(key, params.get(finalKey, 0));
     const int cropType = record.param(kCaptureCropType, 0);
-    if (cropType == 1 || cropType == 3) record.upscaleRect = {};  // the quick picture is that part already
+    if (cropType == CROP_TYPE_REGION || cropType == CROP_TYPE_UPSCALE)
+        record.upscaleRect = {};  // the quick picture is that part already
 
     for (const AlgoType type : {ALGO_TYPE_UPSCALE, ALGO_TYPE_WATERMARK}) {
         if (!isAlgoEnabled(&record, type) || !mIsInitialised[type]) continue;

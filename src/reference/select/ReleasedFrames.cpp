@@ -14,8 +14,6 @@
 namespace android {
 namespace {
 
-constexpr int kMessageCloseImages = 6;
-
 bool isDeferred(const PictralData& data) { return data.param("capture_job_type", -1) == 1; }
 
 bool belongsTo(const image_info_t& image, const VYNBufferInfo& frame) {
@@ -133,7 +131,7 @@ void VYNRefFrameSelector::tellClosedImages(PictralData* data) {
     if (!callback) return;
     std::vector<callback_data_t> results(1);
     results.front().pInputImages = &data->appInputImagesClosed;
-    callback(kMessageCloseImages, results, nullptr, {});
+    callback(CALLBACK_MSG_CLOSE_IMAGES, results, nullptr, {});
 }
 
 }  // namespace android
