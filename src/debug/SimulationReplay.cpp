@@ -94,6 +94,11 @@ void SimulationReplay::prepare(int times) {
     if (!mIsMultiple) load(times);
 }
 
+uint32_t SimulationReplay::preloadedCount() {
+    const std::lock_guard lock(mMutex);
+    return mFrames.empty() ? 0 : static_cast<uint32_t>(mFrames.begin()->second.images.size());
+}
+
 void SimulationReplay::load(int times) {
     mTimes = std::max(mTimes, times);
     if (mCapture >= mCaptures.size()) return;

@@ -64,6 +64,7 @@ public:
 
     static void setService(std::shared_ptr<Service> service);
     static std::shared_ptr<Service> service();
+    static std::vector<int32_t> getSupportedOpModes();  // ClientOpMode; none without a service
     static std::atomic<bool> g_serviceDied;
     static std::atomic<bool> sIsHanging;  // the service left a request without its buffers, and has finished none since
 
