@@ -137,6 +137,7 @@ std::optional<Burst> Burst::of(const Options& options) {
     if (!canBecomeOnePicture(burst.mPhotos, options)) return std::nullopt;
     if (options.isRaw) std::for_each(burst.mPhotos.begin(), burst.mPhotos.end(), addWhatIsMissing);
     burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
+    if (burst.mIsRaw) burst.mShot.boost = 100;  // the samples have the picture's brightness
     return burst;
 }
 
@@ -173,7 +174,8 @@ KV Burst::params(int64_t identity) const {
             {"capture_algo_list", mAlgos},
             {"picture_date_time", std::to_string(mShot.time)},
             {"picture_offset_time", mShot.offset},
-            {"capture_request_num", std::to_string(count())}};
+            {"capture_request_num", std::to_string(count())},
+            {"jpeg_exif_sensitivity_boost", std::to_string(Shot().boost)}};
 }
 
 bool Burst::forEachFrame(const FrameFunc& take) const {

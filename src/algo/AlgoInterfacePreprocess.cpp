@@ -270,7 +270,7 @@ void AlgoInterface::PreprocessPass::chooseForQuickResult() {
     } else if (isParallel) {
         VYN_LOGI(ALGO_INTERFACE, "get goldenindex fail, force set 'baseIdx = -1' in parallel mode");
         base = -1;
-    } else if (algos.ispUsers() != 0) {
+    } else if (!callback || algos.ispUsers() != 0) {
         askAlgo(first);
     } else {
         VYN_LOGI(ALGO_INTERFACE, "get goldenindex fail, force set 'baseIdx = -1' while 'mInitFlag == 0'");

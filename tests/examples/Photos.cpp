@@ -254,6 +254,7 @@ TEST_F(SampleClient, APhotoBecomesWhatTheSensorSaw) {
 
     writePhoto("bare.jpg", {.width = kWidth, .height = kHeight}, {0, 1});  // without its exposure time
     EXPECT_EQ(run("--raw -o bare.dng bare.jpg"), 0) << log();
+    EXPECT_EQ(shell("exiftool -n -b -BaselineExposure pictral-capture.dng | grep -x 0"), 0) << "no brighter than that";
 
     // The same samples by transactions, and of a stored capture.
     ASSERT_EQ(shell("dcraw -D -4 -c pictral-capture.dng > samples"), 0);
