@@ -9,9 +9,14 @@
 
 #include <benchmark/benchmark.h>
 #include <dlfcn.h>
+#include <system/camera_metadata.h>
+
+#include "standin.h"
 
 #include <algorithm>
 #include <future>
+#include <iterator>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -34,8 +39,33 @@ KV parameters(const std::string& name, int count) {
     return params;
 }
 
-init_info configuration() {
+// What a camera says of a frame, with room for the text in which the library adds its results.
+struct Metadata {
+    Metadata() : block(allocate_camera_metadata(kEntries, kEntries * 8 + 4096), free_camera_metadata) {
+        constexpr struct {
+            const char* name;
+            int type;
+        } kKnown[] = {
+#define VENDOR_TAG(name, type) {name, type},
+#include <pictral/names/VendorTags.def>
+        };
+        for (uint32_t i = 0; i < kEntries; ++i) {
+            const bool isKnown = i < std::size(kKnown);
+            const uint32_t id = 0x80000000 + i;
+            if (isKnown) tags.push_back({kKnown[i].name, std::to_string(id)});
+            standin::tagTypes({{id, isKnown ? kKnown[i].type : TYPE_INT64}});
+            const int64_t value = 0;
+            add_camera_metadata_entry(block.get(), id, &value, 1);
+        }
+    }
+    static constexpr uint32_t kEntries = 600;
+    KV tags;
+    const std::unique_ptr<camera_metadata, decltype(&free_camera_metadata)> block;
+};
+
+init_info configuration(const KV& tags) {
     init_info info;
+    info.vendorTags = tags;
     info.params = parameters("configuration_", 40);
     info.params.push_back({"capture_mode", "common"});
     info.pipelineConfig.mCameraNum = 1;
@@ -56,8 +86,9 @@ void frame(benchmark::State& state) {
     void* const nodes = dlopen(PHONE "/odm/lib64/libquillalgos.so", RTLD_NOW);
     if (!nodes) return state.SkipWithError(dlerror());
     g_ready = {};
+    const Metadata metadata;
     VYNPreviewManager manager(onNotice, onData, nullptr, nodes, false);
-    manager.init(configuration());
+    manager.init(configuration(metadata.tags));
     g_ready.get_future().wait();
 
     Arrival passed;
@@ -67,6 +98,7 @@ void frame(benchmark::State& state) {
         chain.push_back(std::make_unique<BareQueue>([next = chain.back().get()] { next->push(next); }));
 
     image_info_t image;
+    image.logicMetadata = metadata.block.get();
     camVynBufferAllocate(1440, 1080, 17, &image.imageBuffer, 0x33, nullptr);
     KV params = parameters("request_", 30);
     params.push_back({"preview_callback_type", "0"});

@@ -1,6 +1,7 @@
 #include "Screen.h"
 
 #include <pictral/VynBuffer.h>
+#include <pictral/VynWindow.h>
 
 #include "standin.h"
 
@@ -14,7 +15,10 @@
 
 Screen::Screen() : mWindow(standin::newWindow()) {}
 
-Screen::~Screen() { ANativeWindow_release(mWindow); }
+Screen::~Screen() {
+    camVynWindowDisconnect(mWindow);  // the library has let go of it only now
+    ANativeWindow_release(mWindow);
+}
 
 int Screen::refresh() {
     const std::vector<standin::Frame> frames = standin::takeFrames(mWindow);

@@ -159,7 +159,7 @@ PICTRAL_API android::ProcessDataResult* getPreviewResultData(int64_t frameId);
 // The notify callback hears of "pipeline_name" "pipeline_preview" when frames may come. gamma: as above.
 PICTRAL_API void camVynPreviewCreate(VYNNotifyCallback notify, VYNDataCallback data, VYNBoostCallback event,
                                      const KV& params, bool gamma);
-// Every frame is answered before it returns.
+// Every frame is answered before it returns. The window stays connected until camVynWindowDisconnect (VynWindow.h).
 PICTRAL_API void camVynPreviewDestroy();
 // Returns before the nodes are ready.
 PICTRAL_API int camVynPreviewInit(void* handle, const KV& params, const VYNPipelineConfig& config, const KV& vendorTags,

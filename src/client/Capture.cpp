@@ -7,6 +7,7 @@
 
 #include "base/VYNText.h"
 #include "client/ClientState.h"
+#include "client/FrameMetadata.h"
 #include "debug/VYNSimulation.h"
 #include "model/Names.h"
 #include "model/VYNMemMgr.h"
@@ -118,10 +119,7 @@ int camVynStartCapture(const KV& params) {
 int camVynBeforeCapture(const KV& params) { return g_manager ? g_manager->beforeCapture(ClientParams(params)) : -1; }
 
 int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params, const object_info_t&, KV&) {
-    const auto isSound = [](const image_info_t& frame) {
-        return VYNMetadata::isSound(frame.logicMetadata) && VYNMetadata::isSound(frame.physicMetadata);
-    };
-    if (frames.empty() || !std::all_of(frames.begin(), frames.end(), isSound)) return -1;
+    if (frames.empty() || !haveSoundMetadata(frames)) return -1;
     if (!g_manager) {
         reportFrameworkError(FRAMEWORK_NO_MANAGER);
         return noManager("camVynProcess error!");

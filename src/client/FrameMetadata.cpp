@@ -9,6 +9,7 @@
 
 #include <system/camera_metadata.h>
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -118,6 +119,12 @@ FrameMetadata copyFrameMetadata(const FrameMetadataSources& from) {
     if (from.hasOverride && buffer.overriding)
         replaceEntries(copies.physic ? copies.physic : copies.logic, buffer.overriding);
     return copies;
+}
+
+bool haveSoundMetadata(const std::vector<image_info_t>& frames) {
+    return std::all_of(frames.begin(), frames.end(), [](const image_info_t& frame) {
+        return VYNMetadata::isSound(frame.logicMetadata) && VYNMetadata::isSound(frame.physicMetadata);
+    });
 }
 
 }  // namespace android

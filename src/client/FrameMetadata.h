@@ -1,8 +1,9 @@
 #pragma once
 
+#include <pictral/VYNRecords.h>
 #include <pictral/VynBuffer.h>
 
-struct camera_metadata;
+#include <vector>
 
 namespace android {
 
@@ -21,7 +22,11 @@ struct FrameMetadataSources {
 
 FrameMetadata copyFrameMetadata(const FrameMetadataSources& from);
 
+// False when a block of one of them can't be read.
+bool haveSoundMetadata(const std::vector<image_info_t>& frames);
+
 }  // namespace android
 using android::copyFrameMetadata;
 using android::FrameMetadata;
 using android::FrameMetadataSources;
+using android::haveSoundMetadata;

@@ -3,6 +3,7 @@
 #include <pictral/PictralApi.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
+#include <pictral/VYNMetadata.h>
 #include <pictral/VYNParamsHolder.h>
 
 #include "base/VYNJsonParser.h"
@@ -159,6 +160,8 @@ int camVynSupportFramewoksFeature(const char* key) {
 
 // Preview threads come here while the client may take the capture side down or initialise it: they wait for neither.
 int camVynPreviewDecision(decisionResult_info_t& result, const void* metadata, KV& params, KV&) {
+    if (!VYNMetadata::isSound(static_cast<const camera_metadata*>(metadata)))
+        return noPreview("camVynPreviewDecision error, the metadata are damaged");
     const std::shared_lock use(g_managerUse);
     if (!g_manager) {
         VYN_LOGI(LOGIC, "camVynPreviewDecision error, g_manager is null.");

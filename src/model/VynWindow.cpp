@@ -92,7 +92,9 @@ AHardwareBuffer* camVynBufferFromWindow(ANativeWindow* window, ANativeWindowBuff
     *buffer = nullptr;
     *fence = -1;
     const Lock lock(gVYNBufferLock);
-    if (logged(ANativeWindow_dequeueBuffer(window, buffer, fence), "dequeueBuffer") != 0) return nullptr;
+    const int status = logged(ANativeWindow_dequeueBuffer(window, buffer, fence), "dequeueBuffer");
+    if (status == -ENODEV) windows()[window].connected = false;  // others have ended it, or this is a new window
+    if (status != 0) return nullptr;
     AHardwareBuffer* target = ANativeWindowBuffer_getHardwareBuffer(*buffer);
     if (source && target) {
         copyChipMetadata<ColorMetaData>(source, target, COLOR_METADATA);

@@ -51,6 +51,31 @@ void showColours(ANativeWindow* window, const AlgoPreviewProcessData* item, cons
 
 bool isSemiPlanar(uint32_t format) { return format == kNv21 || format == kNv12; }
 
+// The same size, and formats that differ at most in the order of their colours.
+bool copyToSameSize(AHardwareBuffer* input, AHardwareBuffer* output) {
+    VynBufferDesc from, to;
+    camVynBufferDesc(input, &from);
+    camVynBufferDesc(output, &to);
+    if (from.width != to.width || from.height != to.height) {
+        VYN_LOGE(ALGO_PIPELINE, "input [size: %dx%d] dose not match with ouput [size: %dx%d]", from.width, from.height,
+                 to.width, to.height);
+        return false;
+    }
+    if (from.format != to.format && !(isSemiPlanar(from.format) && isSemiPlanar(to.format))) {
+        VYN_LOGE(ALGO_PIPELINE, "invalid input [format: %d] & output [format: %d]", from.format, to.format);
+        return false;
+    }
+    if (from.format == to.format)
+        VYN_LOGI(ALGO_PIPELINE, "input [format: %d], output [format: %d]", from.format, to.format);
+    else
+        VYN_LOGW(ALGO_PIPELINE,
+                 "input [format: %d] does not match with output [format: %d], please do something to fix it",
+                 from.format, to.format);
+    if (VYNUtils::copyPixels(input, output)) return true;
+    VYN_LOGE(ALGO_PIPELINE, "LockPlanes failed, ret = %d", -1);
+    return false;
+}
+
 }  // namespace
 
 void setSurfaceProducer(AlgoPreviewProcessData* item, const VYNAlgoNode* node) {
@@ -144,7 +169,15 @@ bool VYNAlgoPipeline::getSurfaceOutBuffer(void* pipeline, void* node, void* data
         const std::lock_guard lock(gVYNBufferLock);
         VynWindowInfo info;
         camVynGetWindowInfo(window, &info);
-        if (!info.detached) return self.connectWindow(item, info, readOften, useInputFormat) && self.dequeue(item);
+        if (!info.detached) {
+            const auto fetch = [&] {
+                return self.connectWindow(item, info, readOften, useInputFormat) && self.dequeue(item);
+            };
+            const bool wasConnected = info.connected;
+            if (fetch()) return true;
+            camVynGetWindowInfo(window, &info);
+            return wasConnected && !info.connected && fetch();  // only the attempt has told that it no longer was
+        }
     }
     self.useOwnBuffer(item, node);
     return false;
@@ -172,8 +205,9 @@ bool VYNAlgoPipeline::connectWindow(const AlgoPreviewProcessData* item, const Vy
                                     bool useInputFormat) {
     if (m_component.outputWidth <= 0 || m_component.outputHeight <= 0) return false;  // not initialised yet
     if (isPipelineForPreview(this)) return connectPreviewWindow(item, info, readOften);
-    if (m_name == "pipeline_video") return m_videoWindow || connectVideoWindow(item, info, readOften, useInputFormat);
-    return true;
+    if (m_name != "pipeline_video" || (m_videoWindow && info.connected)) return true;
+    disconnectVideoWindow();
+    return connectVideoWindow(item, info, readOften, useInputFormat);
 }
 
 bool VYNAlgoPipeline::connectPreviewWindow(const AlgoPreviewProcessData* item, VynWindowInfo info, bool readOften) {
@@ -199,10 +233,7 @@ bool VYNAlgoPipeline::connectPreviewWindow(const AlgoPreviewProcessData* item, V
 bool VYNAlgoPipeline::connectVideoWindow(const AlgoPreviewProcessData* item, const VynWindowInfo& info, bool readOften,
                                          bool useInputFormat) {
     ANativeWindow* const window = item->surfaceOps.surface;
-    if (info.connected) {
-        if (!m_component.mPipelineToCopyFrom.empty()) return false;  // the copies come with the preview's window
-        camVynWindowDisconnect(window);
-    }
+    if (info.connected) camVynWindowDisconnect(window);
     uint32_t format = kNv12;
     if (useInputFormat && !item->halInputImages.empty()) {
         VynBufferDesc desc;
@@ -299,31 +330,15 @@ bool VYNAlgoPipeline::copyToWindow(VYNAlgoNode* node, AlgoPreviewProcessData* it
         VYN_LOGI(LOGIC, "input buffer is same to output, ignore deliver");
         return false;
     }
-    VynBufferDesc from, to;
-    camVynBufferDesc(input, &from);
-    camVynBufferDesc(output.imageBuffer, &to);
-    if (from.width != to.width || from.height != to.height) {
-        VYN_LOGE(ALGO_PIPELINE, "input [size: %dx%d] dose not match with ouput [size: %dx%d]", from.width, from.height,
-                 to.width, to.height);
-        return false;
-    }
-    if (from.format != to.format && !(isSemiPlanar(from.format) && isSemiPlanar(to.format))) {
-        VYN_LOGE(ALGO_PIPELINE, "invalid input [format: %d] & output [format: %d]", from.format, to.format);
-        return false;
-    }
-    if (from.format == to.format)
-        VYN_LOGI(ALGO_PIPELINE, "input [format: %d], output [format: %d]", from.format, to.format);
-    else
-        VYN_LOGW(ALGO_PIPELINE,
-                 "input [format: %d] does not match with output [format: %d], please do something to fix it",
-                 from.format, to.format);
-    if (!VYNUtils::copyPixels(input, output.imageBuffer)) {
-        VYN_LOGE(ALGO_PIPELINE, "LockPlanes failed, ret = %d", -1);
+    if (!copyToSameSize(input, output.imageBuffer)) {
+        const std::lock_guard lock(gVYNBufferLock);
+        if (item->surfaceOps.windowBuffer) giveBack(item, item->surfaceOps.surface, false, "");  // it holds an old one
         return false;
     }
     if (item->previewCallbackType == kToWindow && static_cast<size_t>(index) < item->inputImages.size()) {
-        camVynBufferDesc(item->inputImages[index].imageBuffer, &from);
-        camVynBufferSetTimestamp(output.imageBuffer, from.timestamp, nullptr);
+        VynBufferDesc sent;
+        camVynBufferDesc(item->inputImages[index].imageBuffer, &sent);
+        camVynBufferSetTimestamp(output.imageBuffer, sent.timestamp, nullptr);
     }
     return true;
 }

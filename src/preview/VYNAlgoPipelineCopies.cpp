@@ -48,6 +48,7 @@ int VYNAlgoPipeline::copyBufferAndSendToProcess(AlgoPreviewProcessData* source) 
     auto* copy = VYN_NEW(AlgoPreviewProcessData, source);
     copy->attachInfo = source->attachInfo;
     copy->forgetWindowBuffer();
+    if (m_name == "pipeline_video") copy->setWindow(nullptr);  // that is the screen's
     seedResult(copy, source);
     takeMetadataReference(copy, source);
     copyPictures(copy, source);

@@ -5,6 +5,7 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNText.h"
 #include "client/ClientState.h"
+#include "client/FrameMetadata.h"
 #include "model/CameraMap.h"
 #include "model/ExposureFunctions.h"
 #include "preview/PreviewFrames.h"
@@ -43,6 +44,7 @@ struct VYNPreviewManager::Request {
     AHardwareBuffer* lockedMetaBuffer = nullptr;
     const camera_metadata* keptMetadata = nullptr;  // of the item that gives them back
 
+    bool isOfRecording(size_t image) const { return images[image].role >= kRoleVideo; }
     ~Request() {
         if (lockedMetaBuffer) AHardwareBuffer_unlock(lockedMetaBuffer, nullptr);
     }
@@ -60,6 +62,10 @@ struct VYNPreviewManager::Share {
 int VYNPreviewManager::dispatchInputData(const KV& params, const std::vector<image_info_t>& images, const void* window,
                                          const slogan_info_t& slogan, const std::vector<std::string>& strings) {
     if (images.empty()) return kNoPipeline;
+    if (!haveSoundMetadata(images)) {
+        VYN_LOGE(LOGIC, "the metadata of frame %lld are damaged", static_cast<long long>(images.front().frameId));
+        return -1;
+    }
     Request request{params, images, static_cast<ANativeWindow*>(const_cast<void*>(window)), slogan, strings};
     bool tellsBurst = false;
     int result;
@@ -122,8 +128,7 @@ int VYNPreviewManager::shareOut(const Request& request, std::vector<Share>& shar
     for (size_t i = 0; i < count; ++i) all[i] = i;
     if (!m_currentConfig) {
         VYN_LOGI(LOGIC, "not inited !!");
-        const bool isVideo = request.images.front().role >= kRoleVideo;
-        shares.push_back({isVideo ? PREVIEW_PIPELINE_VIDEO : PREVIEW_PIPELINE_DEFAULT, all});
+        shares.push_back({request.isOfRecording(0) ? PREVIEW_PIPELINE_VIDEO : PREVIEW_PIPELINE_DEFAULT, all});
         return 0;
     }
     const int cameras = m_currentConfig->mCameraNum;
@@ -247,7 +252,8 @@ AlgoPreviewProcessData* VYNPreviewManager::createProcessData(Request& request, c
     item->previewCallbackType = item->param("preview_callback_type", 0);  // may stand in the configuration alone
     item->videoRecordingStatus = VYNParamsHolder::get(request.params, "video_recording_status", 1);
     VYN_LOGD(LOGIC, "params: %s", item->pParamsHolder->toString().c_str());
-    item->setWindow(request.window);
+    // It is that of the first image's stream: the screen's or a recording's.
+    if (request.isOfRecording(share.images.front()) == request.isOfRecording(0)) item->setWindow(request.window);
     item->setSlogan(request.slogan);
     if (share.pipeline == PREVIEW_PIPELINE_CAPTURE) item->requestStrings = request.strings;
 

@@ -9,6 +9,8 @@
 #include <pictral/VYNAlgoNode.h>
 #include <pictral/VYNAlgoPipeline.h>
 
+#include <system/window.h>
+
 #include <atomic>
 #include <cstring>
 #include <filesystem>
@@ -191,6 +193,33 @@ TEST_F(Frames, LateOnesAreDroppedBeforeTheyAreShown) {
     }
 }
 
+TEST_F(Frames, WindowOfAnotherSizeShowsNoOldPictures) {
+    create();
+    window = standin::newWindow();
+    control().nodes["preview_pf"].inPlace = control().nodes["preview_lsd"].inPlace = true;
+    for (const std::vector<std::string>& nodes :
+         {std::vector<std::string>{"preview_pf"}, {"preview_pf", "preview_lsd"}, {"preview_lsd"}}) {
+        config.components[PREVIEW_PIPELINE_PREVIEW] = component(nodes);
+        config.components[PREVIEW_PIPELINE_PREVIEW].outputWidth = kWidth / 2;
+        ASSERT_EQ(initConfig(), 0);
+        ASSERT_EQ(send(1), 0);
+        EXPECT_EQ(answer().message, kResult);
+        EXPECT_TRUE(shown().empty()) << nodes.size() << " nodes";
+    }
+}
+
+TEST_F(Frames, WindowThatLostItsConnectionIsConnectedAnew) {
+    create();
+    window = standin::newWindow();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    for (int frame = 1; frame <= 3; ++frame) {
+        ASSERT_EQ(send(frame), 0);
+        answer();
+        EXPECT_THAT(shown(), ElementsAre(101)) << frame;
+        native_window_api_disconnect(window, NATIVE_WINDOW_API_CPU);  // or another one has its address now
+    }
+}
+
 TEST_F(Frames, FailedNodeIsToldAndNotShown) {
     create();
     window = standin::newWindow();
@@ -270,6 +299,23 @@ TEST_F(Frames, KeptFrameComesBackWhenItsNodeEnds) {
     ASSERT_EQ(send(2), 0);
     ASSERT_EQ(manager->deinit(), 0);
     for (const Answer& got : answers(2)) EXPECT_EQ(got.message, kDropped);
+}
+
+TEST_F(Frames, DamagedMetadataAreRefused) {
+    create();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    int refused = 0;
+    for (int bit = 0; bit < 8 * 48; ++bit) {  // of the block's header
+        const image_info_t image = lend(bit, 0);
+        reinterpret_cast<uint8_t*>(image.logicMetadata)[bit / 8] ^= 1 << bit % 8;
+        if (manager->dispatchInputData({}, {image}, nullptr, {}, {}) == 0) {
+            answer();
+        } else {
+            takeBack(image);
+            ++refused;
+        }
+    }
+    EXPECT_GT(refused, 8 * 12);
 }
 
 TEST_F(Frames, MetadataBufferIsLockedUntilItsFrameGoesBack) {

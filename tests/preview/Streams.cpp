@@ -23,10 +23,11 @@ protected:
     static constexpr int kVideoWidth = 32, kVideoHeight = 24;
 
     // Images for the screen and for a recording come apart.
-    int initVideo(const std::vector<std::string>& nodes = {"preview_video_pi"}) {
+    int initVideo(int outputWidth = kVideoWidth) {
         config.mIsSeparateStreamForPrevAndVideo = 1;
-        VYNComponent& video = config.components[PREVIEW_PIPELINE_VIDEO] = component(nodes);
-        video.masterWidth = video.outputWidth = kVideoWidth;
+        VYNComponent& video = config.components[PREVIEW_PIPELINE_VIDEO] = component({"preview_video_pi"});
+        video.masterWidth = kVideoWidth;
+        video.outputWidth = outputWidth;
         video.masterHeight = video.outputHeight = kVideoHeight;
         return init({"preview_fb"});
     }
@@ -72,6 +73,68 @@ TEST_F(Streams, ImagesOfARequestFindTheirPipelines) {
         std::sort(pipelines.begin(), pipelines.end());
         EXPECT_EQ(pipelines, each.pipelines) << frame;
         ++frame;
+    }
+}
+
+TEST_F(Streams, ScreenShowsNoPicturesOfTheRecording) {
+    create();
+    mode = "commonVideo";
+    ASSERT_EQ(initVideo(), 0);
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    window = standin::newWindow();
+    for (int frame = 1; frame <= 3; ++frame) {
+        const std::vector<image_info_t> images = {lend(frame, 0), lend(frame, 100, kVideoWidth, kVideoHeight)};
+        *PlaneLock(images[1].imageBuffer, kLockReadWrite).planes.planes[0].data = 50;
+        ASSERT_EQ(manager->dispatchInputData({{"preview_callback_type", "1"}}, images, window, {}, {}), 0);
+        answers(2);
+        EXPECT_THAT(shown(), ElementsAre(101)) << frame;
+    }
+}
+
+TEST_F(Streams, ScreenShowsNoCopiesForTheRecording) {
+    create();
+    window = standin::newWindow();
+    std::atomic<int> recorded{0};
+    control().nodes["preview_video_pi"].process = [&](VYNAlgoPipeline& pipeline, VYNAlgoNode& node,
+                                                      AlgoPreviewProcessData* item) {
+        item->surfaceOps.getOutBuffer(&pipeline, &node, item, true, false);
+        ++recorded;
+        return 0;
+    };
+    control().nodes["preview_fb"].isReady = [&](AlgoPreviewProcessData* item) {
+        while (recorded < item->frameIndex) std::this_thread::yield();
+        return true;
+    };
+    VYNComponent& video = config.components[PREVIEW_PIPELINE_VIDEO] = component({"preview_video_pi"});
+    video.mPipelineToCopyFrom = "pipeline_default";
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    for (int frame = 1; frame <= 3; ++frame) {
+        ASSERT_EQ(send(frame), 0);
+        answers(2);
+        EXPECT_THAT(shown(), ElementsAre(101)) << frame;
+    }
+}
+
+TEST_F(Streams, RecordingWithAWindowOfAnotherSizeShowsNoOldPictures) {
+    create();
+    mode = "commonVideo";
+    control().nodes["preview_video_pi"].inPlace = true;
+    window = standin::newWindow();
+    for (const bool fails : {false, true}) {
+        if (fails) {
+            control().nodes["preview_video_pi"].inPlace = false;
+            control().nodes["preview_video_pi"].process = [](VYNAlgoPipeline& pipeline, VYNAlgoNode& node,
+                                                             AlgoPreviewProcessData* item) {
+                item->surfaceOps.getOutBuffer(&pipeline, &node, item, true, false);
+                return -3;  // and writes nothing
+            };
+        }
+        ASSERT_EQ(initVideo(kWidth), 0);
+        ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+        ASSERT_EQ(sendVideo(1, window), 0);
+        EXPECT_EQ(answer().message, kResult);
+        EXPECT_TRUE(shown().empty());
     }
 }
 
