@@ -142,6 +142,37 @@ TEST_F(StoredCaptures, CanBeCancelledAndDeleted) {
     EXPECT_EQ(result().identity, 6);
 }
 
+// Cameras deliver late frames, and an application may ask for a photo again while the next one is taken.
+TEST_F(StoredCaptures, AreNotDisturbedByCallsForOthers) {
+    const KV former = later(1, 1), next = later(2, 2);
+    EXPECT_EQ(start(next), 0);
+    for (const int frameId : {1, 2}) {
+        EXPECT_EQ(frame(former, 9, 200), -1);
+        EXPECT_EQ(request(former), -1);
+        EXPECT_EQ(camVynCancelProcess(id(1), {}), -1);
+        EXPECT_EQ(frame(next, frameId), 0);
+    }
+    EXPECT_EQ(request(next), 0);
+    EXPECT_EQ(command(START, id(2)), 0);
+    EXPECT_NEAR(result().brightness, 100, 2);
+}
+
+TEST_F(StoredCaptures, MayBeTakenWhileASecondStageIsCancelled) {
+    configure({"com.kelmar.vyn.support.reprocess"});
+    mode = "professional";
+    algos = "vyn_algo_supernight";
+    const KV first = capture(1, 1);
+    take(1, 1);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_EQ(frame(first, 2), 0);
+    EXPECT_EQ(start(later(2, 1)), 0);
+    EXPECT_EQ(frame(later(2, 1), 1), 0);
+    camVynCancelProcess(id(1), {});
+    EXPECT_EQ(result().identity, 1) << "its frames come back";
+    EXPECT_EQ(request(later(2, 1)), 0);
+    EXPECT_EQ(number(), 1);
+}
+
 TEST_F(StoredCaptures, AreProcessedAfterALiveOneThatItsCancelCallsStored) {
     EXPECT_EQ(start(capture(1, 1)), 0);
     EXPECT_EQ(frame(capture(1, 1), 1), 0);
