@@ -27,7 +27,7 @@ struct Registry {
     std::string decidedCase;  // that the last preview decision named
 };
 Registry& registry() {
-    static Registry all;
+    static auto& all = *new Registry;  // stays: a process may exit while captures run
     return all;
 }
 
