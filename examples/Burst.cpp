@@ -118,6 +118,7 @@ std::optional<Burst> Burst::of(const Options& options) {
     burst.mPhotos = listPhotos(options);
     if (!canBecomeOnePicture(burst.mPhotos, options)) return std::nullopt;
     burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
+    if (burst.mIsRaw) burst.mShot.boost = 100;  // the samples have the picture's brightness
     return burst;
 }
 
@@ -154,7 +155,8 @@ KV Burst::params(int64_t identity) const {
             {"capture_algo_list", mAlgos},
             {"picture_date_time", std::to_string(mShot.time)},
             {"picture_offset_time", mShot.offset},
-            {"capture_request_num", std::to_string(count())}};
+            {"capture_request_num", std::to_string(count())},
+            {"jpeg_exif_sensitivity_boost", std::to_string(Shot().boost)}};
 }
 
 bool Burst::forEachFrame(const FrameFunc& take) const {

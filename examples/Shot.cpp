@@ -161,8 +161,6 @@ Shot readShot(const std::string& path) {
 
 camera_metadata* describeFrame(const Shot& shot) {
     constexpr uint8_t kQuality = 95;
-    // Percent: these cameras double the light behind the sensor, and count half of that as ISO.
-    constexpr int32_t kBoost = 200;
     Metadata metadata;
     const auto addMode = [&](uint32_t tag, uint8_t mode) { metadata.add(tag, mode); };
     metadata.add(ANDROID_JPEG_ORIENTATION, shot.orientation);
@@ -176,7 +174,7 @@ camera_metadata* describeFrame(const Shot& shot) {
     metadata.add(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, shot.compensation);
     metadata.addKnown(ANDROID_SENSOR_EXPOSURE_TIME, shot.exposureTime);
     metadata.addKnown(ANDROID_SENSOR_SENSITIVITY, shot.iso);
-    metadata.add(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST, kBoost);
+    metadata.add(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST, shot.boost);
     std::array<camera_metadata_rational_t, 3> neutral;
     for (int i = 0; i < 3; ++i) neutral[i] = {kSensorNeutral[i], kSensorNeutral[1]};
     metadata.add(ANDROID_SENSOR_NEUTRAL_COLOR_POINT, neutral);

@@ -18,6 +18,7 @@ struct Shot {
     int32_t compensation = 0;  // of the exposure, in sixths: 6 is twice the light
     float aperture = 0;        // f-number
     float focalLength = 0;     // mm
+    int32_t boost = 200;       // percent: the camera doubles the light behind the sensor, and half of that is the ISO
     int32_t orientation = 0;   // degrees to the right that put the picture upright
     bool hasFlash = false, hasOwnWhiteBalance = false;
     std::optional<std::array<double, 3>> place;  // latitude, longitude, altitude in metres

@@ -2,6 +2,7 @@
 
 #include "algos/Algorithms.h"
 #include "algos/Images.h"
+#include "dng/DngSensor.h"
 
 #include <pictral/VYNCropUtils.h>
 #include <pictral/VYNFormatConverter.h>
@@ -27,7 +28,8 @@ constexpr uint32_t kRaw16 = 32, kRaw10 = 37, kNv21 = 17;
 struct Camera {
     Camera(const PictralData& record, int frame) {
         const camera_metadata *fixed = record.staticMetadata, *shot = record.logicMetadata[frame];
-        arrangement = VYNMetadata::getValue<uint8_t>(fixed, ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT, 0);
+        arrangement = std::max(0, android::findArrangement(fixed, record.param("dng_bayer_pattern_type", -1)));
+        seesColours = arrangement < 4 && !android::isMonochrome(fixed);
         white = VYNMetadata::getValue<int32_t>(fixed, ANDROID_SENSOR_INFO_WHITE_LEVEL, 1023);
         int32_t levels[4];
         if (VYNMetadata::getRecord(fixed, ANDROID_SENSOR_BLACK_LEVEL_PATTERN, levels, sizeof(levels)) == sizeof(levels))
@@ -35,6 +37,10 @@ struct Camera {
         float given[4];
         if (VYNMetadata::getRecord(shot, ANDROID_SENSOR_DYNAMIC_BLACK_LEVEL, given, sizeof(given)) == sizeof(given))
             std::copy_n(given, 4, black);
+        if (!seesColours) {
+            gains = {1, 1, 1};
+            return;
+        }
         if (VYNMetadata::getRecord(shot, ANDROID_COLOR_CORRECTION_GAINS, given, sizeof(given)) == sizeof(given))
             gains = {given[0], (given[1] + given[2]) / 2, given[3]};
         camera_metadata_rational_t matrix[9];
@@ -49,7 +55,8 @@ struct Camera {
         return kColours[arrangement & 3][(y & 1) * 2 + (x & 1)];
     }
 
-    uint8_t arrangement;
+    int arrangement;
+    bool seesColours;
     int32_t white;
     float black[4] = {64, 64, 64, 64};
     std::array<float, 3> gains{2, 1, 1.8f};
@@ -110,6 +117,10 @@ void Developer::loadLight(int y, std::vector<float>& row) const {
 // What a pixel doesn't see itself is the mean of its neighbours that do.
 void Developer::fillColours(int y, const std::vector<float>* const (&rows)[3], Colours& colours) const {
     const float *above = rows[0]->data() + 1, *row = rows[1]->data() + 1, *below = rows[2]->data() + 1;
+    if (!mCamera.seesColours) {
+        for (std::vector<float>& colour : colours) std::copy_n(row, mMosaic.width, colour.data());
+        return;
+    }
     for (int column = 0; column < 2; ++column) {
         const int own = mCamera.colourAt(column, y), beside = mCamera.colourAt(column + 1, y);
         if (own == 1) {

@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <exception>
 #include <future>
+#include <map>
 #include <numeric>
 #include <optional>
 #include <thread>
@@ -87,32 +88,39 @@ Preview previewOf(const android::PlaneLock& jpeg, uint32_t size) {
 
 bool write(FILE* file, const android::PictralData& record, const Pixels& image, const Preview& preview) {
     constexpr uint32_t kHeadSize = 8;
+    constexpr uint16_t kPreview = 330, kExif = 34'665, kGps = 34'853;
     const auto tiles = encodeTiles(image);
-    Directory main, exif, smaller;
-    describe(record, *record.rawImage, main, exif);
+    Directory main;
+    std::map<uint16_t, Directory> others;  // by the field that leads there
+    if (!describe(record, *record.rawImage, main, others[kExif])) return false;
+    if (preview.size > 0) {
+        describePreview(preview.width, preview.height, preview.size, others[kPreview]);
+        describePlace(preview.bytes, preview.size, others[kGps]);
+    }
+    std::erase_if(others, [](const auto& other) { return other.second.isEmpty(); });
     std::vector<uint32_t> sizes, offsets(tiles.size());
     for (const auto& tile : tiles) sizes.push_back(uint32_t(tile.size()));
     main.set(322, std::vector<uint32_t>{uint32_t(image.tileWidth())});
     main.set(323, std::vector<uint32_t>{kTileHeight});
     main.set(325, sizes);
-    describePreview(preview.width, preview.height, preview.size, 0, smaller);
 
     // The places are known once every field is there.
+    const std::vector<uint32_t> unknown{0};
     main.set(324, offsets);
-    main.set(34665, std::vector<uint32_t>{0});
-    if (preview.size > 0) main.set(330, std::vector<uint32_t>{0});
-    const auto exifAt = uint32_t(kHeadSize + main.size()), smallerAt = uint32_t(exifAt + exif.size());
-    const auto dataAt = uint32_t(smallerAt + (preview.size > 0 ? smaller.size() : 0));
-    std::exclusive_scan(sizes.begin(), sizes.end(), offsets.begin(), dataAt + preview.size);
+    for (const auto& [field, other] : others) main.set(field, unknown);
+    if (preview.size > 0) others[kPreview].set(273, unknown);
+    auto at = uint32_t(kHeadSize + main.size());
+    for (const auto& [field, other] : others) {
+        main.set(field, std::vector<uint32_t>{at});
+        at += uint32_t(other.size());
+    }
+    if (preview.size > 0) others[kPreview].set(273, std::vector<uint32_t>{at});
+    std::exclusive_scan(sizes.begin(), sizes.end(), offsets.begin(), at + preview.size);
     main.set(324, offsets);
-    main.set(34665, std::vector<uint32_t>{exifAt});
-    if (preview.size > 0) main.set(330, std::vector<uint32_t>{smallerAt});
-    describePreview(preview.width, preview.height, preview.size, dataAt, smaller);
 
     std::vector<uint8_t> head{'I', 'I', 42, 0, kHeadSize, 0, 0, 0};
     main.write(head);
-    exif.write(head);
-    if (preview.size > 0) smaller.write(head);
+    for (const auto& [field, other] : others) other.write(head);
     const auto put = [file](const void* bytes, size_t size) { return fwrite(bytes, 1, size, file) == size; };
     return put(head.data(), head.size()) && (preview.size == 0 || put(preview.bytes, preview.size)) &&
            std::all_of(tiles.begin(), tiles.end(), [&](const auto& tile) { return put(tile.data(), tile.size()); });
@@ -130,7 +138,7 @@ bool encode(FILE* file, const android::PictralData& record, AHardwareBuffer* pic
     const android::PlaneLock jpeg(picture, android::kLockRead);
     return write(file, record,
                  {static_cast<const uint16_t*>(data), rowBytes / 2, int(raw->width), int(raw->height), samples,
-                  filtersOf(record, *raw) != nullptr},
+                  sensorImageOf(record, *raw).isMosaic},
                  previewOf(jpeg, record.codecSize));
 }
 

@@ -16,6 +16,7 @@ void append(std::vector<uint8_t>& file, T value) {
 }  // namespace
 
 void Directory::set(uint16_t tag, int type, size_t count, const void* values, size_t bytes) {
+    if (count == 0) return;
     const auto* first = static_cast<const uint8_t*>(values);
     mFields[tag] = {static_cast<uint16_t>(type), static_cast<uint32_t>(count), {first, first + bytes}};
 }

@@ -24,7 +24,10 @@ public:
         if (!values.empty()) set(tag, typeOf(values[0]), values.size(), values.data(), values.size() * sizeof(T));
     }
     void set(uint16_t tag, const std::string& text) { set(tag, 2, text.size() + 1, text.c_str(), text.size() + 1); }
+    static constexpr int UNDEFINED = 7;
+    void set(uint16_t tag, int type, size_t count, const void* values, size_t bytes);
 
+    bool isEmpty() const { return mFields.empty(); }
     size_t size() const;                           // even
     void write(std::vector<uint8_t>& file) const;  // behind what is there
 
@@ -39,7 +42,7 @@ private:
     static int typeOf(uint32_t) { return 4; }
     static int typeOf(Fraction) { return 5; }
     static int typeOf(SignedFraction) { return 10; }
-    void set(uint16_t tag, int type, size_t count, const void* values, size_t bytes);
+    static int typeOf(float) { return 11; }
 
     std::map<uint16_t, Field> mFields;
 };

@@ -3,7 +3,11 @@
 #include <libyuv/planar_functions.h>
 #include <libyuv/scale.h>
 
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
 #include <new>
+#include <numeric>
 #include <vector>
 
 namespace {
@@ -16,56 +20,93 @@ bool valid(const void* y, const void* c, const void* dy, const void* dc, int wid
     return y && c && dy && dc && width > 0 && height > 0 && dWidth > 0 && dHeight > 0;
 }
 
+// Each pixel becomes the mean of those that it stands for. libyuv rounds it down, which makes white grey.
+template <class Sample>
+void shrink(const Sample* src, int srcStride, int width, int height, Sample* dst, int dstStride, int dWidth,
+            int dHeight) {
+    const auto border = [](int i, int from, int to) { return static_cast<int>(int64_t{i} * from / to); };
+    std::vector<uint32_t> sums(width);
+    for (int y = 0; y < dHeight; ++y, dst += dstStride) {
+        const int top = border(y, height, dHeight), bottom = border(y + 1, height, dHeight);
+        std::fill(sums.begin(), sums.end(), 0);
+        for (int row = top; row < bottom; ++row) {
+            const Sample* const from = src + ptrdiff_t{row} * srcStride;
+            for (int x = 0; x < width; ++x) sums[x] += from[x];
+        }
+        for (int x = 0; x < dWidth; ++x) {
+            const int left = border(x, width, dWidth), right = border(x + 1, width, dWidth);
+            const uint64_t count = uint64_t(right - left) * (bottom - top);
+            const uint64_t sum = std::accumulate(&sums[left], &sums[0] + right, uint64_t{0});
+            dst[x] = static_cast<Sample>((sum + count / 2) / count);
+        }
+    }
+}
+
+template <class Sample>
+void scale(const Sample* src, int srcStride, int width, int height, Sample* dst, int dstStride, int dWidth, int dHeight,
+           libyuv::FilterMode filter) {
+    if (filter == libyuv::kFilterBox && 2 * dWidth < width && 2 * dHeight < height)
+        shrink(src, srcStride, width, height, dst, dstStride, dWidth, dHeight);
+    else if constexpr (sizeof(Sample) == 2)
+        libyuv::ScalePlane_16(src, srcStride, width, height, dst, dstStride, dWidth, dHeight, filter);
+    else
+        libyuv::ScalePlane(src, srcStride, width, height, dst, dstStride, dWidth, dHeight, filter);
+}
+
 // libyuv scales 16-bit pairs by few factors only, single planes by any.
-int scalePairs16(const uint16_t* src, int srcStride, int width, int height, uint16_t* dst, int dstStride, int dWidth,
-                 int dHeight, libyuv::FilterMode filter) try {
+void scalePairs16(const uint16_t* src, int srcStride, int width, int height, uint16_t* dst, int dstStride, int dWidth,
+                  int dHeight, libyuv::FilterMode filter) {
     std::vector<uint16_t> from(size_t{2} * width * height), to(size_t{2} * dWidth * dHeight);
     uint16_t *const from2 = from.data() + from.size() / 2, *const to2 = to.data() + to.size() / 2;
     libyuv::SplitUVPlane_16(src, srcStride, from.data(), width, from2, width, width, height, 16);
-    libyuv::ScalePlane_16(from.data(), width, width, height, to.data(), dWidth, dWidth, dHeight, filter);
-    libyuv::ScalePlane_16(from2, width, width, height, to2, dWidth, dWidth, dHeight, filter);
+    scale(from.data(), width, width, height, to.data(), dWidth, dWidth, dHeight, filter);
+    scale(from2, width, width, height, to2, dWidth, dWidth, dHeight, filter);
     libyuv::MergeUVPlane_16(to.data(), dWidth, to2, dWidth, dst, dstStride, dWidth, dHeight, 16);
-    return 0;
-} catch (const std::bad_alloc&) {
-    return -1;
 }
 
 // libyuv's own scaling of pairs rounds down, which makes each copy of a picture greener than the last.
-int scalePairs(const uint8_t* src, int srcStride, int width, int height, uint8_t* dst, int dstStride, int dWidth,
-               int dHeight) try {
+void scalePairs(const uint8_t* src, int srcStride, int width, int height, uint8_t* dst, int dstStride, int dWidth,
+                int dHeight) {
     std::vector<uint8_t> from(size_t{2} * width * height), to(size_t{2} * dWidth * dHeight);
     uint8_t *const from2 = from.data() + from.size() / 2, *const to2 = to.data() + to.size() / 2;
     libyuv::SplitUVPlane(src, srcStride, from.data(), width, from2, width, width, height);
-    libyuv::ScalePlane(from.data(), width, width, height, to.data(), dWidth, dWidth, dHeight, libyuv::kFilterBilinear);
-    libyuv::ScalePlane(from2, width, width, height, to2, dWidth, dWidth, dHeight, libyuv::kFilterBilinear);
+    scale(from.data(), width, width, height, to.data(), dWidth, dWidth, dHeight, libyuv::kFilterBilinear);
+    scale(from2, width, width, height, to2, dWidth, dWidth, dHeight, libyuv::kFilterBilinear);
     libyuv::MergeUVPlane(to.data(), dWidth, to2, dWidth, dst, dstStride, dWidth, dHeight);
-    return 0;
-} catch (const std::bad_alloc&) {
-    return -1;
 }
 
 }  // namespace
 
 int scaleYuv420sp(const uint8_t* y, int yStride, const uint8_t* c, int cStride, int width, int height, uint8_t* dy,
-                  int dyStride, uint8_t* dc, int dcStride, int dWidth, int dHeight) {
+                  int dyStride, uint8_t* dc, int dcStride, int dWidth, int dHeight) try {
     if (!valid(y, c, dy, dc, width, height, dWidth, dHeight)) return -1;
-    libyuv::ScalePlane(y, yStride, width, height, dy, dyStride, dWidth, dHeight, libyuv::kFilterBox);
-    return scalePairs(c, cStride, half(width), half(height), dc, dcStride, half(dWidth), half(dHeight));
+    scale(y, yStride, width, height, dy, dyStride, dWidth, dHeight, libyuv::kFilterBox);
+    scalePairs(c, cStride, half(width), half(height), dc, dcStride, half(dWidth), half(dHeight));
+    return 0;
+} catch (const std::bad_alloc&) {
+    return -1;
 }
 
 int scaleYuv420sp_16(const uint16_t* y, int yStride, const uint16_t* c, int cStride, int width, int height,
                      uint16_t* dy, int dyStride, uint16_t* dc, int dcStride, int dWidth, int dHeight,
-                     uint8_t bilinear) {
+                     uint8_t bilinear) try {
     if (!valid(y, c, dy, dc, width, height, dWidth, dHeight)) return -1;
     const auto filter = bilinear ? libyuv::kFilterBilinear : libyuv::kFilterBox;
-    libyuv::ScalePlane_16(y, yStride, width, height, dy, dyStride, dWidth, dHeight, filter);
-    return scalePairs16(c, cStride, half(width), half(height), dc, dcStride, half(dWidth), half(dHeight), filter);
+    scale(y, yStride, width, height, dy, dyStride, dWidth, dHeight, filter);
+    scalePairs16(c, cStride, half(width), half(height), dc, dcStride, half(dWidth), half(dHeight), filter);
+    return 0;
+} catch (const std::bad_alloc&) {
+    return -1;
 }
 
 int scaleYuv420p(const uint8_t* y, int yStride, const uint8_t* p1, int s1, const uint8_t* p2, int s2, int width,
                  int height, uint8_t* dy, int dyStride, uint8_t* d1, int ds1, uint8_t* d2, int ds2, int dWidth,
-                 int dHeight) {
+                 int dHeight) try {
     if (!valid(y, p1, dy, d1, width, height, dWidth, dHeight) || !p2 || !d2) return -1;
-    return libyuv::I420Scale(y, yStride, p1, s1, p2, s2, width, height, dy, dyStride, d1, ds1, d2, ds2, dWidth, dHeight,
-                             libyuv::kFilterBox);
+    scale(y, yStride, width, height, dy, dyStride, dWidth, dHeight, libyuv::kFilterBox);
+    scale(p1, s1, half(width), half(height), d1, ds1, half(dWidth), half(dHeight), libyuv::kFilterBox);
+    scale(p2, s2, half(width), half(height), d2, ds2, half(dWidth), half(dHeight), libyuv::kFilterBox);
+    return 0;
+} catch (const std::bad_alloc&) {
+    return -1;
 }

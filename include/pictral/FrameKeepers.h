@@ -25,6 +25,9 @@ public:
     // the caller forgets the frame's inputs (clearInputs). Tuning data and depth join the slot of their image, or wait
     // for it in one of their own. Null when no slot is left: the frame's record keeps what it has.
     VYNBufferInfo* addBuffer(PictralData* copy, PictralData* frame, int unused);
+    // Metadata may name a camera that takes no part. Its places are empty then, and the other one's frames move there:
+    // the first becomes the picture. Gives by how many slots; nothing may be at work on them.
+    int closeGap(PictralData& copy);
     int getBufferNum(CameraType camera) const;  // images only
     void reset();
     void printAllBufferInfo(PictralData* copy);

@@ -46,7 +46,7 @@ public:
 
     // A capture manager's initialisation and preview decisions, written and read back. Negative: a file could not be
     // written, or there is none to read. Metadata that take the place of the live ones belong to the caller.
-    static void dumpInitParam(PictralData* data, VYNCapMode mode);
+    static int dumpInitParam(PictralData* data, VYNCapMode mode);
     static int replaceInitParam(PictralData* data, VYNCapMode& mode);
     static int dumpInputInfo(const void* metadata, const KV& params);
     static int replaceInputInfo(const void*& metadata, KV& params);

@@ -25,11 +25,19 @@
 #include <string_view>
 #include <vector>
 
+#include "Shared.h"
 #include "standin.h"
 
 namespace {
 
 std::atomic<bool> present = true;
+constinit standin::Failures failures;
+
+// Of what a call needs memory for. The driver refuses a size below 0, and does nothing.
+template <class Size>
+Size sizeOrFailure(Size size) {
+    return failures.next() ? -1 : size;
+}
 
 // Compiled shaders would be written below the user's home. Later than here other threads may read the environment.
 [[maybe_unused]] const int noShaderCache = setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);
@@ -260,8 +268,9 @@ void glEGLImageTargetTexture2DOES(GLenum, GLeglImageOES name) {
     image.context = eglGetCurrentContext();
     Pixels pixels{};
     if (!withImage(image.buffer, pixels, [&](const auto& planes) { planes.read(pixels); })) return;
-    glTexImage2D(GL_TEXTURE_2D, 0, static_cast<GLint>(pixels.format()), static_cast<GLsizei>(pixels.width),
-                 static_cast<GLsizei>(pixels.height), 0, GL_RGBA, pixels.type(), pixels.words.data());
+    glTexImage2D(GL_TEXTURE_2D, 0, static_cast<GLint>(pixels.format()),
+                 sizeOrFailure(static_cast<GLsizei>(pixels.width)), static_cast<GLsizei>(pixels.height), 0, GL_RGBA,
+                 pixels.type(), pixels.words.data());
 }
 
 EGLDisplay __wrap_eglGetDisplay(EGLNativeDisplayType display) {
@@ -270,6 +279,19 @@ EGLDisplay __wrap_eglGetDisplay(EGLNativeDisplayType display) {
 }
 
 void __wrap_glBindTexture(GLenum target, GLuint texture) { glBindTexture(known(target), texture); }
+
+void __wrap_glTexImage2D(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLsizei height, GLint border,
+                         GLenum format, GLenum type, const void* pixels) {
+    glTexImage2D(target, level, internalFormat, sizeOrFailure(width), height, border, format, type, pixels);
+}
+
+void __wrap_glBufferData(GLenum target, GLsizeiptr size, const void* data, GLenum usage) {
+    glBufferData(target, sizeOrFailure(size), data, usage);
+}
+
+void __wrap_glReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type, void* pixels) {
+    glReadPixels(x, y, sizeOrFailure(width), height, format, type, pixels);
+}
 
 void __wrap_glTexParameteri(GLenum target, GLenum name, GLint value) { glTexParameteri(known(target), name, value); }
 
@@ -304,3 +326,5 @@ void __wrap_glFinish() {
 }  // extern "C"
 
 void standin::gl(bool isPresent) { present = isPresent; }
+
+void standin::failGl(int after, int count) { failures.plan(after, count); }

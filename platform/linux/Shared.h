@@ -52,4 +52,28 @@ private:
     std::shared_ptr<const Function> mFunction;
 };
 
+// Lets some calls pass, then fails some. While nothing is planned a call costs one look.
+class Failures {
+public:
+    void plan(int after, int count) {
+        std::lock_guard lock(mMutex);
+        mAfter = after;
+        mCount = count;
+        mPlanned = count > 0;
+    }
+
+    bool next() {
+        if (!mPlanned.load(std::memory_order_relaxed)) return false;
+        std::lock_guard lock(mMutex);
+        if (mCount <= 0 || mAfter-- > 0) return false;
+        mPlanned = --mCount > 0;
+        return true;
+    }
+
+private:
+    std::atomic<bool> mPlanned = false;
+    std::mutex mMutex;  // over the two
+    int mAfter = 0, mCount = 0;
+};
+
 }  // namespace standin

@@ -77,8 +77,9 @@ std::vector<Frame> takeFrames(ANativeWindow* window);
 void tagTypes(std::initializer_list<std::pair<uint32_t, int>> types);  // vendor tags: id, type
 void tagTypes(const camera_metadata* block);                           // learn from a recorded block
 
-void mapper4(bool present);  // true at start
-void gl(bool present);       // likewise; false: no display to draw with
+void mapper4(bool present);         // true at start
+void gl(bool present);              // likewise; false: no display to draw with
+void failGl(int after, int count);  // as failAllocations, for calls that need memory of the GPU
 
 // Services of the phone. One without a binder is declared, but doesn't run.
 void addService(const char* name, ndk::SpAIBinder binder, int afterMs = 0);

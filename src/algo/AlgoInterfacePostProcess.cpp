@@ -74,7 +74,8 @@ void crop(PictralData& data) {
 }
 
 bool isVideoMode(VYNCapMode mode) {
-    constexpr int kVideoModes[] = {9, 10, 11, 18, 20, 25};
+    constexpr int kVideoModes[] = {CAP_MODE_COMMON_VIDEO, CAP_MODE_FAST_VIDEO,       CAP_MODE_SLOW_VIDEO,
+                                   CAP_MODE_STAR_VIDEO,   CAP_MODE_MICROSCOPE_VIDEO, CAP_MODE_MOVIE};
     return std::find(std::begin(kVideoModes), std::end(kVideoModes), static_cast<int>(mode)) != std::end(kVideoModes);
 }
 

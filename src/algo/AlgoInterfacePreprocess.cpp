@@ -4,8 +4,8 @@
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
-#include "capture/AlgoUnitStatusMgr.h"
 #include "manager/VYNManagerBase.h"
+#include "model/AlgoUnitStatusMgr.h"
 #include "model/CameraMap.h"
 #include "model/CaptureKind.h"
 #include "model/InputSlots.h"
@@ -270,7 +270,7 @@ void AlgoInterface::PreprocessPass::chooseForQuickResult() {
     } else if (isParallel) {
         VYN_LOGI(ALGO_INTERFACE, "get goldenindex fail, force set 'baseIdx = -1' in parallel mode");
         base = -1;
-    } else if (algos.ispUsers() != 0) {
+    } else if (!callback || algos.ispUsers() != 0) {
         askAlgo(first);
     } else {
         VYN_LOGI(ALGO_INTERFACE, "get goldenindex fail, force set 'baseIdx = -1' while 'mInitFlag == 0'");
@@ -412,7 +412,7 @@ void AlgoInterface::debug3ASyncProcess(PictralData* data, long long timestamp) {
     single->pParamsHolder = data->pParamsHolder ? data->pParamsHolder->copy() : VYN_NEW(VYNParamsHolderImpl);
     const KV params = {{"crop_width", std::to_string(desc.width)},
                        {"crop_height", std::to_string(desc.height)},
-                       {"crop_type", "3"},
+                       {"crop_type", std::to_string(CROP_TYPE_UPSCALE)},
                        {"thdr_grf_info", "0"},
                        {"aicutparambmpobj", "0"}};
     for (const auto& [key, value] : params) single->pParamsHolder->set(key, value);

@@ -71,6 +71,11 @@ int64_t getValue(const std::vector<params_key_value_t>& params, const std::strin
     return def;
 }
 
+void map2Vec(const std::map<std::string, std::string>& map, std::vector<params_key_value_t>& list) {
+    list.reserve(list.size() + map.size());
+    for (const auto& [key, value] : map) list.push_back({key, value});
+}
+
 const std::string& firstValue(const std::map<std::string, std::vector<std::string>>& reply, const std::string& key) {
     static const std::string& none = *new std::string;
     const auto entry = reply.find(key);

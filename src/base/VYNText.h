@@ -30,6 +30,8 @@ bool containsSubStr(const std::string& text, const std::string& part);
 std::string convertVector2String(const std::vector<std::string>& list);
 std::set<int64_t> convertString2Set(const std::string& text);
 int64_t getValue(const std::vector<params_key_value_t>& params, const std::string& key, int64_t def);
+// Appends the pairs in the order of their keys.
+void map2Vec(const std::map<std::string, std::string>& map, std::vector<params_key_value_t>& list);
 
 // First text under the key of an application's reply; empty when the key or its list is missing.
 const std::string& firstValue(const std::map<std::string, std::vector<std::string>>& reply, const std::string& key);
@@ -81,6 +83,7 @@ using android::fileNamePart;
 using android::firstValue;
 using android::getStringValue;
 using android::getValue;
+using android::map2Vec;
 using android::packageFolder;
 using android::saturate;
 using android::splitString;

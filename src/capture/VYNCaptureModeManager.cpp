@@ -9,8 +9,8 @@
 #include "base/VYNMemMonitor.h"
 #include "base/VYNProperties.h"
 #include "base/VYNTimer.h"
-#include "capture/AlgoUnitStatusMgr.h"
 #include "capture/AlgoWords.h"
+#include "model/AlgoUnitStatusMgr.h"
 #include "model/CaptureKind.h"
 #include "model/Names.h"
 

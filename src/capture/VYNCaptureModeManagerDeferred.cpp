@@ -3,9 +3,9 @@
 #include <pictral/VYNCaptureModeManager.h>
 
 #include "base/AppMessages.h"
+#include "base/VYNDeferJobBoostMgr.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNText.h"
-#include "deferred/VYNDeferJobBoostMgr.h"
 #include "model/CaptureKind.h"
 #include "model/Names.h"
 

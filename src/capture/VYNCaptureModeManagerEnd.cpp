@@ -201,7 +201,10 @@ void VYNCaptureModeManager::CaptureEnd::takeRequest(bool overwriteParams) {
     copy.appInputImagesClosed = request.appInputImagesClosed;
     if (copy.algoFlag.empty()) copy.algoFlag = request.algoFlag;
     if (copy.frameNum == 0) copy.frameNum = std::clamp(request.frameNum, 0, kMaxInputFrames);
-    if (copy.param("need_call_add_frame", true)) return;
+    if (copy.param("need_call_add_frame", true)) {
+        record.mVYNCapBufferMgr->closeGap(copy);
+        return;
+    }
     if (!overwriteParams) takeParams(copy, request, true);
     takeInputs(copy, request);
 }

@@ -5,10 +5,10 @@
 
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AutoTimeCalculater.h"
+#include "base/VYNDeferJobBoostMgr.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNMemMonitor.h"
 #include "capture/CaptureThreads.h"
-#include "deferred/VYNDeferJobBoostMgr.h"
 #include "model/CaptureKind.h"
 #include "model/Names.h"
 #include "model/SloganBlocks.h"
@@ -452,7 +452,8 @@ VYNBufferInfo* VYNCaptureModeManager::saveFrame(PictralData* data) {
     }
     if (mDebugMode == DEBUG_MODE_SIMULATION) loadSimulateData(data);
     PictralData& copy = *record->mPictralData;
-    VYNBufferInfo* const slot = record->mVYNCapBufferMgr->addBuffer(&copy, data, 0);
+    VYNCapBufferMgr& frames = *record->mVYNCapBufferMgr;
+    VYNBufferInfo* slot = frames.addBuffer(&copy, data, 0);
     if (!slot) {
         VYN_LOGE(LOGIC, "pBufferInfo: %p is null, addBuffer fail!", slot);
         VYNErrorCode::setErrorCode(ERROR_MAP_FRAMEWORK, kFrameworkError, kNoSlot, true);
@@ -465,6 +466,8 @@ VYNBufferInfo* VYNCaptureModeManager::saveFrame(PictralData* data) {
     else if (copy.pParamsHolder && data->pParamsHolder)
         copy.pParamsHolder->update(*data->pParamsHolder);  // the jobs read the rest
     data->clearInputs();
+    const bool isLast = frames.getBufferNum(CAMERA_TYPE_BOTH) >= copy.frameNum;
+    if (isLast && frames.getBufferNum(CAMERA_TYPE_MASTER) == 0 && !hasJobs(*record)) slot -= frames.closeGap(copy);
     VYN_LOGI(LOGIC,
              "pImgBuffer: %p, imagebuffer: %p, frameId: %lld, timestamp: %lld, dataType: %d, ev: %lld, evType: %d",
              slot, slot->imageBuffer, static_cast<long long>(slot->frameId), static_cast<long long>(slot->timestamp),

@@ -58,11 +58,11 @@ extern int g_VynVersion;
 // The window of the video stream, which gets a reference of its own until another one comes or the library goes; null: none.
 void keepVideoWindow(ANativeWindow* window);
 
-// The frames since the last request. They go back to the application unless the library has taken them over.
+// The frames that wait for their request. They go back to the application unless the library has taken them over.
 void releaseImageVector(TransactMap& in);
-void clearImages(TransactMap& in);   // and their capture is cancelled
-void forgetImages(TransactMap& in);  // the managers are gone
-void forgetOpenCapture();            // the next start ends it in the library, which gives its frames back
+void clearImages(TransactMap& in);      // and their captures are cancelled
+void forgetImages(TransactMap& in);     // the managers are gone
+void startsCapture(const KV& params);  // the library ends the one before, and gives its frames back
 
 // Copies the request's watermark and bitmaps: their addresses go into params and objects, and the capture owns them.
 void fillWatermark(const TransactMap& in, KV& params, object_info_t& objects);

@@ -6,8 +6,10 @@
 #include "base/VYNUtils.h"
 #include "client/AppObjects.h"
 #include "client/FrameMetadata.h"
+#include "model/CaptureKind.h"
 #include "model/FileParams.h"
 #include "model/PixelFormats.h"
+#include "model/WatermarkDescription.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
@@ -17,6 +19,7 @@
 #include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -34,19 +37,43 @@ constexpr const char* kModeNames[] = {"copy", "detach", "hold"};
 
 constexpr int kFirstVersionWithFrames = 5;  // earlier managers get all frames with the request
 
+// What a call says of its capture. Earlier managers know none: a request is for all frames.
+struct CaptureName {
+    int64_t identity = 0;
+    bool isBurst = false;  // its pictures may have identities of their own
+
+    explicit CaptureName(const KV& params) {
+        if (g_VynVersion < kFirstVersionWithFrames) return;
+        identity = parseNumber<int64_t>(lastValueOf(params, "identity"), 0);
+        isBurst = VYNParamsHolder::get(params, "burst_shot", false);
+    }
+    bool means(const CaptureName& other) const {
+        return isSameCapture(identity, other.identity) || (isBurst && other.isBurst);
+    }
+};
+struct WaitingFrame : image_info_t {
+    CaptureName capture;
+    int reader;  // also of a copied frame
+};
+
 // Never held during a call of the library or of the application: either may come back with another command.
 std::mutex g_ImageVectorMtx;
-std::vector<image_info_t> g_ImageVector;      // the frames since the last request, in their order
+std::vector<WaitingFrame> g_ImageVector;      // the frames that wait for their request, in their order
 std::vector<image_info_t> g_SyncImageVector;  // of these, the ones whose raw image is processed already
-std::set<int> g_ImageReaderHashs;             // the image readers that they come from
+std::optional<CaptureName> g_OpenCapture;     // started, and not yet requested
 
 struct FrameList {
     std::vector<image_info_t> images, processed;
 };
-FrameList takeImages() {
+// Those of one capture, or all. The others may be for a second stage, which goes on beside the captures that follow.
+FrameList takeImages(const std::optional<CaptureName>& capture = {}) {
     const std::lock_guard lock(g_ImageVectorMtx);
-    g_ImageReaderHashs.clear();
-    return {std::exchange(g_ImageVector, {}), std::exchange(g_SyncImageVector, {})};
+    const auto isMeant = [&capture](const WaitingFrame& frame) { return !capture || capture->means(frame.capture); };
+    if (g_OpenCapture && (!capture || capture->means(*g_OpenCapture))) g_OpenCapture.reset();
+    const auto rest = std::stable_partition(g_ImageVector.begin(), g_ImageVector.end(), isMeant);
+    FrameList taken{{g_ImageVector.begin(), rest}, std::exchange(g_SyncImageVector, {})};
+    g_ImageVector.erase(g_ImageVector.begin(), rest);
+    return taken;
 }
 
 void closeImage(const AppEnvironment& env, int64_t& object) {
@@ -170,11 +197,12 @@ private:
         return referenceOf(mIn, key) ? getMetadataPtrFromOjectRef(mEnv, textsOf(mIn, key)) : 0;
     }
 
-    // Those that wait for the request, this one's image reader among them.
+    // Those that wait for their request, this one's image reader among them.
     static int framesForEachReader(int hash) {
         const std::lock_guard lock(g_ImageVectorMtx);
-        g_ImageReaderHashs.insert(hash);
-        return static_cast<int>(g_ImageVector.size() / g_ImageReaderHashs.size());
+        std::set<int> readers{hash};
+        for (const WaitingFrame& frame : g_ImageVector) readers.insert(frame.reader);
+        return static_cast<int>(g_ImageVector.size() / readers.size());
     }
 
     // The application's own buffer, when it can spare it.
@@ -285,7 +313,9 @@ void app_cmd_addFrameBuff(TransactMap& in, TransactMap& out) {
     size_t count;
     {
         const std::lock_guard lock(g_ImageVectorMtx);
-        if (isTaken) g_ImageVector.push_back(frame);
+        if (isTaken)
+            g_ImageVector.push_back(
+                {frame, CaptureName(params), VYNParamsHolder::get<int>(params, "imagereader_hash")});
         count = g_ImageVector.size();
     }
     VYN_LOGI(LOGIC,
@@ -308,7 +338,7 @@ void app_cmd_processImages(TransactMap& in, TransactMap& out) {
     KV params = given;
     params.insert(params.end(), blocks.begin(), blocks.end());
 
-    FrameList frames = takeImages();
+    FrameList frames = takeImages(CaptureName(given));
     const size_t unprocessed = frames.images.size();
     if (!frames.processed.empty()) camVynAdjustImagesSeq(frames.images, frames.processed, params);
     if (frames.images.size() == unprocessed)  // the capture has no use for them
@@ -334,11 +364,17 @@ void forgetImages(TransactMap& in) {
     if (g_VynVersion < kFirstVersionWithFrames)
         releaseImageVector(in);
     else
-        forgetOpenCapture();
+        takeImages();
 }
 
-void forgetOpenCapture() {
-    if (g_VynVersion >= kFirstVersionWithFrames) takeImages();
+void startsCapture(const KV& params) {
+    if (g_VynVersion < kFirstVersionWithFrames) return;
+    const std::lock_guard lock(g_ImageVectorMtx);
+    std::erase_if(g_ImageVector, [](const WaitingFrame& frame) {
+        return frame.capture.identity < 1 || frame.capture.isBurst ||
+               (g_OpenCapture && g_OpenCapture->means(frame.capture));
+    });
+    g_OpenCapture = CaptureName(params);
 }
 
 void clearImages(TransactMap& in) {
@@ -346,10 +382,18 @@ void clearImages(TransactMap& in) {
         releaseImageVector(in);
         return;
     }
+    std::set<int64_t> identities{0};  // whichever capture is open, also without frames
+    {
+        const std::lock_guard lock(g_ImageVectorMtx);
+        for (const WaitingFrame& frame : g_ImageVector) identities.insert(frame.capture.identity);
+    }
     const FrameList frames = takeImages();
-    KV params;
-    addProcessTypeToProcessParams(params, PROCESS_CLEAR);
-    camVynCancelProcess(params, frames.images);
+    for (const int64_t identity : identities) {
+        KV params;
+        addProcessTypeToProcessParams(params, PROCESS_CLEAR);
+        if (identity >= 1) params.push_back({"identity", std::to_string(identity)});
+        camVynCancelProcess(params, frames.images);
+    }
 }
 
 }  // namespace android

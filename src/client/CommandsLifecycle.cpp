@@ -153,7 +153,7 @@ void app_cmd_startCapture(TransactMap& in, TransactMap& out) {
     if (in.empty()) VYN_LOGE(LOGIC, "dataFromApp is empty");
     KV params = in.empty() ? KV() : paramsOf(in, g_KeyStartCap_params);
     addProcessTypeToProcessParams(params, PROCESS_START_CAPTURE);
-    forgetOpenCapture();
+    startsCapture(params);
     answer(out, g_KeyStartCap_result, camVynStartCapture(params));
 }
 

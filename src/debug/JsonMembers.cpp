@@ -17,11 +17,21 @@ void addString2Json(json_object* parent, const char* name, const std::string& va
     json_object_object_add(parent, name, json_object_new_string_len(value.c_str(), static_cast<int>(value.size())));
 }
 
-void addMapVector2Json(json_object* parent, const char* name, const KV& pairs) {
+namespace {
+
+template <class Pairs>
+void addPairs(json_object* parent, const char* name, const Pairs& pairs) {
     json_object* object = json_object_new_object();
     for (const auto& [key, value] : pairs) addString2Json(object, key.c_str(), value);
     json_object_object_add(parent, name, object);
 }
+
+}  // namespace
+
+void addMap2Json(json_object* parent, const char* name, const std::map<std::string, std::string>& pairs) {
+    addPairs(parent, name, pairs);
+}
+void addMapVector2Json(json_object* parent, const char* name, const KV& pairs) { addPairs(parent, name, pairs); }
 
 void addStringVector2Json(json_object* parent, const char* name, const std::vector<std::string>& values) {
     json_object* array = json_object_new_array();
@@ -51,6 +61,13 @@ bool getMapVectorFromJson(json_object* parent, const char* name, KV& out) {
         const char* text = json_object_get_string(value);
         out.push_back({key, text ? text : ""});
     }
+    return true;
+}
+
+bool getMapFromJson(json_object* parent, const char* name, VYNParamsHolder* out) {
+    KV pairs;
+    if (!getMapVectorFromJson(parent, name, pairs)) return false;
+    for (const auto& [key, value] : pairs) out->set(key, value);
     return true;
 }
 

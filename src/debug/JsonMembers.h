@@ -1,11 +1,10 @@
 #pragma once
 
-// Members of JSON objects that hold every number as text, so that people can edit the files. Reading takes numbers, too,
-// and leaves the target alone when a member is missing or something else than it should be.
+// Numbers as members of JSON objects: written as text, read as either.
 
 #include "base/VYNText.h"
 
-#include <pictral/VYNParamsHolder.h>
+#include <pictral/VYNDecisionJson.h>
 
 #include <json-c/json.h>
 
@@ -24,14 +23,6 @@ using JsonRef = std::unique_ptr<json_object, JsonRelease>;
 
 int writeJson(const std::string& path, json_object* object);  // as text on several lines; 0 or -1
 
-void addString2Json(json_object* parent, const char* name, const std::string& value);
-void addMapVector2Json(json_object* parent, const char* name, const KV& pairs);  // the last value of a key, in its first place
-void addStringVector2Json(json_object* parent, const char* name, const std::vector<std::string>& values);
-
-// "" when missing, else until the parent goes.
-std::string getStringFromJson(json_object* parent, const char* name);
-bool getMapVectorFromJson(json_object* parent, const char* name, KV& out);
-bool getStringVectorFromJson(json_object* parent, const char* name, std::vector<std::string>& out);
 json_object* findMember(json_object* parent, const char* name);  // null with a log line when missing
 
 template <class T>

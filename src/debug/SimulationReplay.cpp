@@ -44,12 +44,18 @@ ValueKind kindOf(const std::string& value) {
     return value == "true" || value == "false" ? TRUTH : TEXT;
 }
 
-// Whether the request is one of those that the case was made of; otherwise its result says little.
+// Whether the request is one of those that the case was made of; otherwise its result says little. The log tells from
+// which pair on it isn't.
 bool isAlike(const std::map<std::string, std::string>& live, const KV& recorded, size_t liveCount) {
-    return liveCount == recorded.size() && std::all_of(recorded.begin(), recorded.end(), [&](const auto& pair) {
-               const auto same = live.find(pair.key);
-               return same != live.end() && kindOf(same->second) == kindOf(pair.value);
-           });
+    bool isAlike = liveCount == recorded.size();
+    for (size_t i = 0; i < recorded.size(); ++i) {
+        const auto& [key, value] = recorded[i];
+        const auto same = live.find(key);
+        isAlike = isAlike && same != live.end() && kindOf(same->second) == kindOf(value);
+        VYN_LOGD(LOGIC, "[SMULT_DEBUG],[vectorId:%zu/%zu],[key:%s,value:%s],[keyLen:%zu,valueLen:%zu], dumpInvalid:%d",
+                 i, recorded.size(), key.c_str(), value.c_str(), key.size(), value.size(), isAlike ? 0 : 2);
+    }
+    return isAlike;
 }
 
 std::string withoutSize(std::string name) {
@@ -86,6 +92,11 @@ SimulationReplay::SimulationReplay(const SimulationSettings& settings)
 void SimulationReplay::prepare(int times) {
     const std::lock_guard lock(mMutex);
     if (!mIsMultiple) load(times);
+}
+
+uint32_t SimulationReplay::preloadedCount() {
+    const std::lock_guard lock(mMutex);
+    return mFrames.empty() ? 0 : static_cast<uint32_t>(mFrames.begin()->second.images.size());
 }
 
 void SimulationReplay::load(int times) {
@@ -173,8 +184,10 @@ void SimulationReplay::simulationStartCapture(KV& params) {
     for (const auto& [key, value] : live)
         if (std::none_of(params.begin(), params.begin() + recorded, [&, &key = key, &value = value](const auto& pair) {
                 return pair.key == key && pair.value == value;
-            }))
+            })) {
+            VYN_LOGD(LOGIC, "[SMULT_DEBUG], inster key:%s value:%s]", key.c_str(), value.c_str());
             params.push_back({key, value});
+        }
 }
 
 // ---- frames

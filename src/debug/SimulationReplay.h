@@ -20,6 +20,7 @@ public:
     void simulationFramesSent(const std::vector<image_info_t>& live, const std::vector<image_info_t>& sent,
                               bool areTaken) override;
     void simulationAfterProcess() override;
+    uint32_t preloadedCount() override;
     void simulationPreviewDecision(decisionResult_info_t& result, const void* metadata, const KV& params) override;
 
 private:

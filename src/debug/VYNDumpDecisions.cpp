@@ -3,6 +3,7 @@
 
 #include "base/VYNJsonFile.h"
 #include "base/VYNProperties.h"
+#include "base/VYNText.h"
 #include "debug/JsonMembers.h"
 #include "model/Names.h"
 
@@ -52,7 +53,8 @@ using Result = decisionResult_info_t;
 using Field = std::variant<int32_t Result::*, bool Result::*, std::string Result::*, KV Result::*,
                            std::vector<std::string> Result::*, int32_t (Result::*)[20], int64_t (Result::*)[20],
                            int32_t (Result::*)[3]>;
-#define MEMBER(name) {#name, &Result::name}
+#define MEMBER(name) \
+    { #name, &Result::name }
 const struct {
     const char* name;
     Field field;
@@ -142,6 +144,8 @@ std::string captureModeOf(const Result& result) {
     return mode;
 }
 
+}  // namespace
+
 int dumpResultInfoToJson(const std::string& path, const Result& result) {
     const JsonRef object(json_object_new_object());
     addString2Json(object.get(), "capmodeName", captureModeOf(result));
@@ -152,7 +156,6 @@ int dumpResultInfoToJson(const std::string& path, const Result& result) {
     return -1;
 }
 
-// -1: unreadable, -2: of another mode or camera.
 int replaceResultInfoFromJson(const std::string& path, Result& result) {
     const JsonRef object(vynJsonFromFile(path.c_str()));
     if (!object) {
@@ -179,10 +182,8 @@ int dumpInitParamToJson(const std::string& latest, const std::string& history, c
     const JsonRef object(json_object_new_object());
     addString2Json(object.get(), "capmode", getVYNCapModeString(mode));
     addNoStringValue2Json(object.get(), "cameraId", data.cameraId);
-    KV params;
-    if (data.pParamsHolder)
-        for (const auto& [key, value] : data.pParamsHolder->getParamsMap()) params.push_back({key, value});
-    addMapVector2Json(object.get(), "vynInitParamData->pParamsHolder", params);
+    addMap2Json(object.get(), "vynInitParamData->pParamsHolder",
+                data.pParamsHolder ? data.pParamsHolder->getParamsMap() : std::map<std::string, std::string>());
     const std::vector<uint32_t> algos(data.algoFlag.begin(), data.algoFlag.end());
     addArray2Json(object.get(), "algoFlag", algos.data(), algos.size());
     if (writeJson(latest, object.get()) != 0) VYN_LOGE(ALGO_DUMP, "InitParam -> latestJson fail !");
@@ -199,15 +200,38 @@ int replaceInitParamFromJson(const std::string& path, PictralData& data, VYNCapM
     }
     getNoStringValueFromJson(object.get(), "cameraId", data.cameraId);
     mode = data.capMode = getVYNCapMode(getStringFromJson(object.get(), "capmode"), data.cameraId);
-    KV params;
-    getMapVectorFromJson(object.get(), "vynInitParamData->pParamsHolder", params);
-    for (const auto& [key, value] : params) data.pParamsHolder->set(key, value);
+    if (data.pParamsHolder) getMapFromJson(object.get(), "vynInitParamData->pParamsHolder", data.pParamsHolder);
     std::vector<std::string> algos;
     if (!getStringVectorFromJson(object.get(), "algoFlag", algos)) return 0;
     data.algoFlag.clear();
-    for (const std::string& algo : algos) data.algoFlag.push_back(static_cast<AlgoType>(parseNumber<uint32_t>(algo, 0)));
+    for (const std::string& algo : algos)
+        data.algoFlag.push_back(static_cast<AlgoType>(parseNumber<uint32_t>(algo, 0)));
     return 0;
 }
+
+// ---- inputs
+
+int dumpInputInfoToJson(const std::string& path, const KV& params) {
+    const JsonRef object(json_object_new_object());
+    addMapVector2Json(object.get(), "processParams", params);
+    if (writeJson(path, object.get()) == 0) return 0;
+    VYN_LOGE(ALGO_DUMP, "inputInfo -> json fail !");
+    return -1;
+}
+
+int replaceInputInfoFromJson(const std::string& path, KV& params) {
+    const JsonRef object(vynJsonFromFile(path.c_str()));
+    if (!object) {
+        VYN_LOGE(ALGO_DUMP, "%s", vynJsonLastError());
+        return -1;
+    }
+    getMapVectorFromJson(object.get(), "processParams", params);
+    return 0;
+}
+
+// ---- files
+
+namespace {
 
 // The block of a replay; null when a file is missing or damaged, and the live data then stay.
 MetaRef readReplay(const std::string& metadata, const std::string& json) {
@@ -217,8 +241,8 @@ MetaRef readReplay(const std::string& metadata, const std::string& json) {
 
 }  // namespace
 
-void VYNDump::dumpInitParam(PictralData* data, VYNCapMode mode) {
-    if (!data) return;
+int VYNDump::dumpInitParam(PictralData* data, VYNCapMode mode) {
+    if (!data) return -1;
     dumpResultFlag = true;
     if (data->staticMetadata) {
         const std::string history = pathOf(numbered("staticMetadata.bin")), latest = pathOf("staticMetadata.bin");
@@ -230,7 +254,7 @@ void VYNDump::dumpInitParam(PictralData* data, VYNCapMode mode) {
     const std::string latest = pathOf("initParam.json"), history = pathOf(numbered("initParam.json"));
     VYN_LOGI(ALGO_DUMP, "initParamHistoryFile dump path: %s, initParamLatestFile dump path: %s", history.c_str(),
              latest.c_str());
-    dumpInitParamToJson(latest, history, *data, mode);
+    return dumpInitParamToJson(latest, history, *data, mode);
 }
 
 int VYNDump::replaceInitParam(PictralData* data, VYNCapMode& mode) {
@@ -253,11 +277,7 @@ int VYNDump::dumpInputInfo(const void* metadata, const KV& params) {
     VYN_LOGI(ALGO_DUMP, "metadata dump path: %s", block.c_str());
     if (metadata) VYNMetadata::dumpMetadata(static_cast<const camera_metadata*>(metadata), block.c_str());
     VYN_LOGI(ALGO_DUMP, "inputInfo dump path: %s", json.c_str());
-    const JsonRef object(json_object_new_object());
-    addMapVector2Json(object.get(), "processParams", params);
-    if (writeJson(json, object.get()) == 0) return 0;
-    VYN_LOGE(ALGO_DUMP, "inputInfo -> json fail !");
-    return -1;
+    return dumpInputInfoToJson(json, params);
 }
 
 int VYNDump::replaceInputInfo(const void*& metadata, KV& params) {
@@ -270,11 +290,7 @@ int VYNDump::replaceInputInfo(const void*& metadata, KV& params) {
     if (!block) return -3;
     metadata = block.release();
     VYN_LOGI(ALGO_DUMP, "after read metadata addr:0x%p", metadata);
-    const JsonRef object(vynJsonFromFile(json.c_str()));
-    if (object)
-        getMapVectorFromJson(object.get(), "processParams", params);
-    else
-        VYN_LOGE(ALGO_DUMP, "%s", vynJsonLastError());
+    replaceInputInfoFromJson(json, params);
     return 0;
 }
 

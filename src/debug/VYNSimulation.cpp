@@ -157,6 +157,13 @@ void VYNSimulation::simulationDestroyInstance(int state) {
     });
 }
 
+void simulationDeinit(int32_t state) { VYNSimulation::simulationDestroyInstance(state); }
+
+uint32_t simulationAcquireCurrentPreLoadBufCount() {
+    const Instance instance = VYNSimulation::current();
+    return instance ? instance->preloadedCount() : 0;
+}
+
 bool VYNSimulationCaseIdChange(const decisionInput_info_t& input, int32_t state, bool endsAll) {
     SimulationSettings settings;
     settings.state = state;

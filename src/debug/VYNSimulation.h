@@ -53,6 +53,7 @@ public:
     // Afterwards, with what the client handed in and what the manager got: releases whichever nobody took.
     virtual void simulationFramesSent(const std::vector<image_info_t>&, const std::vector<image_info_t>&, bool) {}
     virtual void simulationAfterProcess() {}
+    virtual uint32_t preloadedCount() { return 0; }
     virtual void simulationPreviewDecision(decisionResult_info_t& result, const void* metadata, const KV& params) = 0;
 
     // For the capture manager.

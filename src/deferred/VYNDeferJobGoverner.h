@@ -99,6 +99,7 @@ private:
     void checkStartCaptureSequence();
     void dropRecording(const KV& params, Afterwards& after);
     bool concernsAnotherCapture(const KV& params);
+    bool concernsAnotherRecording(const KV& params);
     void forgetLiveCapture();
     void preInitialise(const KV& params, int simulation, int64_t sequence);
     bool isKnownJob(int64_t jobId);
@@ -170,6 +171,7 @@ private:
 
     std::mutex mRecordMutex;  // one call of a recorded capture at a time; over the next two
     JobPtr mpStorageJob;      // the one being recorded
+    int64_t mStartIdentity = 0;  // which it has until its first frame
     bool mForceStart = false;
     std::future<void> mPreAllocation;
     std::atomic<bool> mAppStartCaptureArrived{false};  // a capture was started, and not yet requested or cancelled

@@ -3,10 +3,10 @@
 #include "deferred/VYNDeferJobGoverner.h"
 
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
+#include "base/VYNDeferJobBoostMgr.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "debug/VYNSimulation.h"
-#include "deferred/VYNDeferJobBoostMgr.h"
 #include "manager/VYNCaptureManager.h"
 #include "preprocess/VYNPreProcessor.h"
 

@@ -7,6 +7,7 @@
 #include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
 #include "model/CameraMap.h"
+#include "model/CaptureKind.h"
 #include "model/PixelFormats.h"
 #include "model/SloganBlocks.h"
 #include "model/VYNBufferPool.h"
@@ -94,6 +95,7 @@ int VYNDeferJobGoverner::startCapture(const KV& params, int simulation) {
             mJobs.push_back(job);
         }
         mpStorageJob = job;
+        mStartIdentity = getValue(params, "identity", 0);
         VYN_LOGI(LOGIC, "deferJobGoverner startCapture mStorageJob %p", job.get());
         mForceStart = getValue(params, "force_start", 0) != 0;
         VYN_LOGI(LOGIC, "isForceStart=%d, isLivePhoto = %d", mForceStart, getValue(params, "livephoto_enable", 0) != 0);
@@ -152,6 +154,7 @@ int VYNDeferJobGoverner::addFrame(const std::vector<image_info_t>& images, const
         VYN_LOGE(LOGIC, "algoFlag is null");
         return -1;
     }
+    if (concernsAnotherRecording(params)) return -1;
     // Two jobs with one identity would share a directory, and neither would be whole.
     if (const int64_t identity = getValue(params, "identity", 0);
         mpStorageJob->getJobInfo().jobId == 0 && isKnownJob(identity)) {
@@ -168,6 +171,15 @@ int VYNDeferJobGoverner::addFrame(const std::vector<image_info_t>& images, const
     return 0;
 }
 
+// Needs mRecordMutex, and an open recording. Cameras deliver late frames, and a request may come twice.
+bool VYNDeferJobGoverner::concernsAnotherRecording(const KV& params) {
+    const int64_t jobId = mpStorageJob->getJobInfo().jobId, open = jobId == 0 ? mStartIdentity : jobId;
+    const int64_t identity = getValue(params, "identity", 0);
+    if (isSameCapture(identity, open)) return false;
+    VYN_LOGE(LOGIC, "a call for %ld, but %ld is recorded", identity, open);
+    return true;
+}
+
 bool VYNDeferJobGoverner::isKnownJob(int64_t jobId) {
     if (jobId == 0) return false;
     const std::lock_guard lock(mJobMutex);
@@ -182,7 +194,7 @@ int VYNDeferJobGoverner::processImage(const KV& params, const std::vector<image_
     Afterwards after(*this);
     const std::lock_guard recording(mRecordMutex);
     const JobPtr job = mpStorageJob;
-    if (!job) return -1;
+    if (!job || concernsAnotherRecording(params)) return -1;
     const int64_t jobId = job->getJobInfo().jobId;
     if (jobId <= 0) {
         VYN_LOGE(LOGIC, "a capture without frames and identity can't be stored");
@@ -288,12 +300,14 @@ void VYNDeferJobGoverner::preAllocateRaw16Buffers(const CaptureData& capture) {
 // ---- cancel
 
 int VYNDeferJobGoverner::cancelProcess(const KV& params, const std::vector<image_info_t>& images) {
+    const auto cancelSecondStage = [&] {  // of a live capture: one may be open
+        if (!mpCaptureManager || !takeManager()) return;
+        mpCaptureManager->cancelProcess(params, images);
+        giveManager();
+    };
     if (!mAppStartCaptureArrived) {
         VYN_LOGE(LOGIC, "not startCapture before cancel, so return");
-        if (mpCaptureManager && takeManager()) {  // a second stage may be open
-            mpCaptureManager->cancelProcess(params, images);
-            giveManager();
-        }
+        cancelSecondStage();
         return -1;
     }
     if (mCancelRunning.exchange(true)) {
@@ -314,9 +328,9 @@ int VYNDeferJobGoverner::cancelProcess(const KV& params, const std::vector<image
         mHold.release(HELD_BY_LIVE_CAPTURE);
         return 0;
     }
-    const int64_t identity = getValue(params, "identity", 0), open = mpStorageJob->getJobInfo().jobId;
-    if (identity >= 1 && open >= 1 && identity != open) {
-        VYN_LOGE(LOGIC, "cancel of %ld, but %ld is recorded", identity, open);
+    if (concernsAnotherRecording(params)) {
+        recording.unlock();
+        cancelSecondStage();
         return -1;
     }
     dropRecording(params, after);

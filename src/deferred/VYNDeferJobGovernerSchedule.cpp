@@ -3,8 +3,8 @@
 #include "deferred/VYNDeferJobGoverner.h"
 
 #include "algo/VYNCaptureAlgoTriggerProxy.h"
+#include "base/VYNDeferJobBoostMgr.h"
 #include "base/VYNPlatformClients.h"
-#include "deferred/VYNDeferJobBoostMgr.h"
 
 #include <pictral/VYNCoreLog.h>
 

@@ -3,6 +3,7 @@
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNPlatformClients.h"
+#include "manager/FrameSlots.h"
 #include "manager/StoredBlocks.h"
 #include "manager/VYNCaptureManager.h"
 #include "model/CameraMap.h"
@@ -28,14 +29,6 @@
 namespace android {
 
 namespace {
-
-// Of the images; tuning data don't count. 0 for several.
-int masterRoleOf(const std::vector<image_info_t>& images) {
-    std::set<int> roles;
-    for (const image_info_t& image : images)
-        if (!isTuningRole(image.role)) roles.insert(image.role);
-    return roles.size() == 1 ? *roles.begin() : 0;
-}
 
 void logInputs(const char* when, const PictralData& record) {
     if (!vynlog::enabled(VYN_LOG_DEBUG, vynlog::LOGIC)) return;
@@ -199,6 +192,7 @@ int VYNRefFrameImpl::addFrameBuff(const std::vector<image_info_t>& images, const
     const int size =
         mCaptureManager->fillProcParamParallel(frame.get(), images, mProcessData.get(), true, mRearSelfMode);
     frame->clearInputs();  // they are the capture's
+    mProcessData->pParamsHolder->set("master_role", holder.get("master_role", 0));
     if (mCapVisualEnable != 0) {
         VynBufferDesc desc;
         camVynBufferDesc(images.front().imageBuffer, &desc);
@@ -285,7 +279,7 @@ void VYNRefFrameImpl::completeRecord(const KV& params, const slogan_info_v& wate
     PictralData& record = *mProcessData;
     VYNParamsHolder& holder = *record.pParamsHolder;
     holder.set("is_vyn_parallel_mode", "1");
-    holder.set("master_role", masterRoleOf(record.appInputImages));
+    if (const int role = commonRole(record.appInputImages); role >= 0) holder.set("master_role", role);
     takeParams(record, params);
     takeIdentity(record);
     takeFrameFields(record);

@@ -48,18 +48,20 @@ int DNGCreator::dngUncompressedEncode(int fd, uint32_t width, uint32_t height, c
 
 void DNGCreator::overrideMeta(uint32_t width, uint32_t height, const PictralData& data) {
     mCharacteristics.reset(VYNMetadata::copyMetadata(data.staticMetadata));
-    const int32_t array[] = {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)};
-    const auto set = [&](uint32_t tag, std::span<const int32_t> values, const char* what) {
-        const int count = static_cast<int>(values.size());
-        if (VYNMetadata::setMetadata(mCharacteristics.get(), tag, values.data(), count) != 0)
-            VYN_LOGE(ALGO_DNG, "set metadata:%s failed!", what);
-        else
-            VYN_LOGI(ALGO_DNG, "set metadata:%s successed!", what);
-    };
-    set(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE, array,
-        "ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE to preActiveArraySize");
-    set(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE, std::span(array).subspan(2),
-        "ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE to pixelMaxResolution");
+    if (!findArray(mCharacteristics.get(), width, height)) {  // a part of the sensor's pixels, or a scaled image
+        const int32_t array[] = {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)};
+        const auto set = [&](uint32_t tag, std::span<const int32_t> values, const char* what) {
+            const int count = static_cast<int>(values.size());
+            if (VYNMetadata::setMetadata(mCharacteristics.get(), tag, values.data(), count) != 0)
+                VYN_LOGE(ALGO_DNG, "set metadata:%s failed!", what);
+            else
+                VYN_LOGI(ALGO_DNG, "set metadata:%s successed!", what);
+        };
+        set(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE, array,
+            "ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE to preActiveArraySize");
+        set(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE, std::span(array).subspan(2),
+            "ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE to pixelMaxResolution");
+    }
     mResults = data.logicMetadata[std::clamp(data.metaIndex, 0, kMaxInputFrames - 1)];
     mTagNames = &vendorTags(data.pVendorTAG);
 }
@@ -87,6 +89,19 @@ void DNGCreator::fillExifData(const PictralData& data) {
 
     mBayerPattern = data.param("dng_bayer_pattern_type", -1);
     mBaselineExposure = data.param("dng_baseline_exposure", 0.f);
+}
+
+void DNGCreator::setGpsTags(const GpsData& gps) {
+    std::ranges::copy(gps.mLatitude, mExif.exif_latitude);
+    std::ranges::copy(gps.mLongitude, mExif.exif_longitude);
+    std::ranges::copy(gps.mTimeStamp, mExif.doc_exif_gpsTimeStamp);
+    std::ranges::copy(gps.mLatitudeRef, mExif.exif_lat_ref);
+    std::ranges::copy(gps.mLongitudeRef, mExif.exif_lon_ef);
+    std::ranges::copy(gps.mDate, mExif.doc_exif_gpsDateStamp);
+    mExif.exif_altitude = gps.mAltitude;
+    mExif.exif_altitude_ref = gps.mAltitudeRef;
+    mExif.hasGpsPosition = 1;
+    mExif.hasGpsTime = gps.mDate[0] != '\0';
 }
 
 int DNGCreator::setThumbnail(const uint8_t* data, size_t size, uint32_t width, uint32_t height,

@@ -17,6 +17,14 @@ class TiffWriter;
 
 enum ThumbnailFormat : uint32_t { THUMBNAIL_NONE, THUMBNAIL_RGB, THUMBNAIL_JPEG };
 
+// A place, in degrees, minutes and seconds, and the time of day there in UTC.
+struct GpsData {
+    exif_rational_t mLatitude[3], mLongitude[3], mAltitude, mTimeStamp[3];
+    char mLatitudeRef[2]{}, mLongitudeRef[2]{};  // "N" or "S", "E" or "W"
+    uint8_t mAltitudeRef = 0;                    // 1: below the sea
+    char mDate[11]{};                            // year:month:day; "": the time isn't known
+};
+
 // Makes an uncompressed DNG of a capture's raw image and of what its record and metadata say. An object serves one file
 // on one thread. It borrows the record and the pixels.
 class DNGCreator {
@@ -31,6 +39,7 @@ public:
     void fillExifData(const PictralData& data);
     void setOrientation(uint16_t orientation) { mOrientation = orientation; }
     void setDescription(std::string description) { mDescription = std::move(description); }
+    void setGpsTags(const GpsData& gps);  // in place of the capture's own
     int setThumbnail(const uint8_t* data, size_t size, uint32_t width, uint32_t height, ThumbnailFormat format);
 
     // The length of the file, or 0. A descriptor stays open.
@@ -48,7 +57,7 @@ private:
 
     size_t writeImage(vyn_img_utils::Output& output, const RawImage& image);
 
-    // The camera's fixed metadata, with arrays of the raw image's size, and those of the shot.
+    // The camera's fixed metadata, with arrays that fit the raw image, and those of the shot.
     MetaRef mCharacteristics;
     const camera_metadata* mResults = nullptr;
     const VYNVendorTagMap* mTagNames = nullptr;

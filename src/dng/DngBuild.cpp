@@ -36,7 +36,7 @@ std::unique_ptr<TiffWriter> DngBuild::setup() {
     VYN_TRACE("DNGCreator::setup");
     bool isDone = readSensor() && addDirectories() && addImages() && addIdentity() && addExposure() && addExif() &&
                   addGps() && addPreview();
-    if (isDone && mIsSingle) isDone = makeSampleOpcodes() && makeLensOpcodes() && addNoiseProfile();
+    if (isDone && mIsSingle) isDone = makeOpcodes() && addNoiseProfile();
     for (const DngIfd ifd : {DNG_IFD_MAIN, DNG_IFD_RAW}) {
         if (!isDone || !mWriter->hasIfd(ifd)) break;
         isDone = addLevels(ifd) && addCrop(ifd) && addColours(ifd);
@@ -48,13 +48,13 @@ std::unique_ptr<TiffWriter> DngBuild::setup() {
 // ---- one tag
 
 bool DngBuild::missing(uint16_t tag) const {
-    VYN_LOGE(ALGO_DNG, "Invalid metadata for tag %s (%x)", vyn_img_utils::findTag(tag)->name, tag);
+    VYN_LOGE(ALGO_DNG, "Invalid metadata for tag %s (%x)", mWriter->getTagName(tag), tag);
     return false;
 }
 
 template <class T>
 bool DngBuild::add(DngIfd ifd, uint16_t tag, std::span<const T> values) {
-    const size_t numbers = isRational(vyn_img_utils::findTag(tag)->type) ? 2 : 1;
+    const size_t numbers = isRational(mWriter->getDefaultType(tag)) ? 2 : 1;
     return mWriter->addEntry(tag, static_cast<uint32_t>(values.size() / numbers), values.data(), ifd) == 0 ||
            missing(tag);
 }
@@ -66,7 +66,7 @@ template bool DngBuild::add(DngIfd, uint16_t, std::span<const float>);
 template bool DngBuild::add(DngIfd, uint16_t, std::span<const double>);
 
 bool DngBuild::text(DngIfd ifd, uint16_t tag, std::string value) {
-    if (const uint32_t count = vyn_img_utils::findTag(tag)->fixedCount) value.resize(count - 1);
+    if (const uint32_t count = mWriter->getDefaultCount(tag)) value.resize(count - 1);
     return add(ifd, tag, std::span(reinterpret_cast<const uint8_t*>(value.c_str()), value.size() + 1));
 }
 
@@ -77,19 +77,14 @@ bool DngBuild::fraction(DngIfd ifd, uint16_t tag, float value, uint32_t denomina
 // ---- the sensor
 
 bool DngBuild::readSensor() {
-    const auto abilities = ofCamera<uint8_t>(ANDROID_REQUEST_AVAILABLE_CAPABILITIES);
-    mIsMonochrome = std::find(abilities.begin(), abilities.end(), ANDROID_REQUEST_AVAILABLE_CAPABILITIES_MONOCHROME) !=
-                    abilities.end();
+    const camera_metadata* const camera = mCreator.mCharacteristics.get();
+    mIsMonochrome = isMonochrome(camera);
     mIsMosaic = mIsSingle && !mIsMonochrome;
     if (!readArrays()) return false;
 
-    if (mCreator.mBayerPattern != -1) {
-        mArrangement = convertPatternTypeTocfaEnum(mCreator.mBayerPattern);
-    } else {
-        const auto arrangement = ofCamera<uint8_t>(ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT);
-        if (arrangement.empty()) return missing(tag::CFAPattern);
-        mArrangement = arrangement[0];
-    }
+    const int arrangement = findArrangement(camera, mCreator.mBayerPattern);
+    if (arrangement < 0) return missing(tag::CFAPattern);
+    mArrangement = static_cast<uint8_t>(arrangement);
     if (!mIsMonochrome && (mArrangement == ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT_MONO ||
                            mArrangement == ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT_NIR)) {
         VYN_LOGE(ALGO_DNG, "A camera device with MONO/NIR color filter must have MONOCHROME capability.");
@@ -103,27 +98,17 @@ bool DngBuild::readSensor() {
     return readBlackLevels() && readWhiteLevel();
 }
 
-// The image has either the pixels that lens corrections count from, or also those around them.
 bool DngBuild::readArrays() {
-    const camera_metadata* const camera = mCreator.mCharacteristics.get();
-    const bool isMaximum = isMaximumResolutionModeImage(camera, mWidth, mHeight);
-    const auto array =
-        ofCamera<int32_t>(getAppropriateModeTag(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE, isMaximum));
-    const auto pixels = ofCamera<int32_t>(getAppropriateModeTag(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE, isMaximum));
-    const int32_t width = static_cast<int32_t>(mWidth), height = static_cast<int32_t>(mHeight);
-    if (array.size() >= 4 && pixels.size() >= 2) {
-        mArray = {array[0], array[1], array[2], array[3]};
-        if (mArray.width == 0 || mArray.height == 0) {
-            VYN_LOGE(ALGO_DNG, "Pre-correction active area is too small.");
-            return false;
-        }
-        if (width == mArray.width && height == mArray.height) return true;
-        mIsWholeArray = width == pixels[0] && height == pixels[1];
-        if (mIsWholeArray) return true;
+    if (const auto array = findArray(mCreator.mCharacteristics.get(), mWidth, mHeight)) {
+        mArray = *array;
+        return true;
     }
-    VYN_LOGE(ALGO_DNG,
-             "Height and width of image buffer did not match height and width of either the "
-             "preCorrectionActiveArraySize or the pixelArraySize.");
+    if (mWidth == 0 || mHeight == 0)
+        VYN_LOGE(ALGO_DNG, "Pre-correction active area is too small.");
+    else
+        VYN_LOGE(ALGO_DNG,
+                 "Height and width of image buffer did not match height and width of either the "
+                 "preCorrectionActiveArraySize or the pixelArraySize.");
     return false;
 }
 
@@ -206,11 +191,22 @@ bool DngBuild::addLevels(DngIfd ifd) {
 
 bool DngBuild::addCrop(DngIfd ifd) {
     const uint32_t width = static_cast<uint32_t>(mArray.width), height = static_cast<uint32_t>(mArray.height);
-    const uint32_t left = static_cast<uint32_t>(mIsWholeArray ? mArray.left : 0);
-    const uint32_t top = static_cast<uint32_t>(mIsWholeArray ? mArray.top : 0);
+    const uint32_t left = static_cast<uint32_t>(mArray.hasBorder ? mArray.left : 0);
+    const uint32_t top = static_cast<uint32_t>(mArray.hasBorder ? mArray.top : 0);
     return longs(ifd, tag::DefaultCropOrigin, {0, 0}) && longs(ifd, tag::DefaultCropSize, {width, height}) &&
            longs(ifd, tag::ActiveArea, {top, left, top + height, left + width}) &&
            longs(ifd, tag::DefaultScale, {1, 1, 1, 1});
+}
+
+bool DngBuild::makeOpcodes() {
+    const SensorImage image{mCreator.mCharacteristics.get(), mCreator.mResults, mArray, mIsMosaic, mArrangement};
+    return (mFormat != RawImage::FORMAT_MOSAIC || makeSampleOpcodes(image, mSampleOpcodes)) &&
+           makeLensOpcodes(image, mLensOpcodes);
+}
+
+bool DngBuild::addOpcodes(DngIfd ifd) {
+    return (mSampleOpcodes.empty() || add(ifd, tag::OpcodeList2, mSampleOpcodes)) &&
+           (mLensOpcodes.empty() || add(ifd, tag::OpcodeList3, mLensOpcodes));
 }
 
 // The strips of a JPEG are made from those of its pixels: one, as long as the JPEG is.

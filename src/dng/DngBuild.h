@@ -1,7 +1,7 @@
 #pragma once
 
 #include "dng/DNGCreator.h"
-#include "dng/DngSensor.h"
+#include "dng/DngCorrections.h"
 #include "dng/TiffWriter.h"
 
 #include <initializer_list>
@@ -58,12 +58,7 @@ private:
     bool addProfile(DngIfd ifd);
     bool addNoiseProfile();
 
-    // DngOpcodeTags.cpp: made once for both directories that carry them
-    using Opcodes = std::vector<uint8_t>;
-    bool makeSampleOpcodes();
-    bool addBadPixels(vyn_img_utils::OpcodeListBuilder& list);
-    bool makeLensOpcodes();
-    bool readDistortion(LensDistortion& lens) const;
+    bool makeOpcodes();  // once for both directories that carry them
     bool addOpcodes(DngIfd ifd);
 
     // One tag. Fractions are pairs of numbers.
@@ -106,13 +101,10 @@ private:
     bool mIsMosaic = false;    // single samples behind colour filters
     uint8_t mArrangement = 0;  // of the filters
     uint8_t mFilterColours[4]{};
-    struct {
-        int32_t left, top, width, height;
-    } mArray{};                          // what the lens corrections count from
-    bool mIsWholeArray = false;          // the image has pixels around it
+    SensorArray mArray{};
     std::vector<uint32_t> mBlackLevels;  // fractions, by row of the tile
     uint32_t mWhiteLevel = 0;
-    Opcodes mSampleOpcodes, mLensOpcodes;
+    std::vector<uint8_t> mSampleOpcodes, mLensOpcodes;
 };
 
 }  // namespace android

@@ -32,17 +32,21 @@ bool readIsCompressed() {
     return gIsCompressed;
 }
 
-void dngWrapperLoadLib() {
+int dngWrapperLoadLib() {
     constexpr char kPath[] = "/odm/lib64/libquilldng.so";
     std::lock_guard lock(gDngSdkWrapper.mutex);
-    if (gDngSdkWrapper.library) return;
+    if (gDngSdkWrapper.library) return gDngSdkWrapper.encode ? 0 : -1;
     gDngSdkWrapper.library = vynOpenLibrary(kPath, RTLD_LAZY);
-    if (!gDngSdkWrapper.library)
+    if (!gDngSdkWrapper.library) {
         VYN_LOGE(ALGO_DNG, "%s dlopen failed %s", kPath, dlerror());
-    else if (!vynFindEntry(gDngSdkWrapper.library, "DngSdkWrapperEncode", gDngSdkWrapper.encode))
+        return -1;
+    }
+    if (!vynFindEntry(gDngSdkWrapper.library, "DngSdkWrapperEncode", gDngSdkWrapper.encode)) {
         VYN_LOGE(ALGO_DNG, "loadlibrary: find DngSdkWrapperEncode failed");
-    else
-        VYN_LOGI(ALGO_DNG, "dlsym OK");
+        return -1;
+    }
+    VYN_LOGI(ALGO_DNG, "dlsym OK");
+    return 0;
 }
 
 void dngWrapperUnLoadLib() {
@@ -66,26 +70,28 @@ int encodeCompressed(F* encode, int fd, const PictralData* data, void* codecBuff
 
 }  // namespace
 
-void dngCodecRegister(void*) {
+int dngCodecRegister(void*) {
     const bool isCompressed = readIsCompressed();
     if (!isCompressed) {
         VYN_LOGI(ALGO_DNG, "gUseAdobeDngSdk: %d", isCompressed);
-        return;
+        return 0;
     }
     const AutoTimeCalculater timer("dngCodecRegister", 0, 0);
     VYN_TRACE("dngCodecRegister");
     VYN_LOGI(ALGO_DNG, "dngCodecRegister E");
-    dngWrapperLoadLib();
+    const int status = dngWrapperLoadLib();
     VYN_LOGI(ALGO_DNG, "dngCodecRegister X");
+    return status;
 }
 
-void dngCodecUnRegister() {
-    if (!gIsCompressed) return;
+int dngCodecUnRegister() {
+    if (!gIsCompressed) return 0;
     const AutoTimeCalculater timer("dngCodecUnRegister", 0, 0);
     VYN_TRACE("dngCodecUnRegister");
     VYN_LOGI(ALGO_DNG, "dngCodecUnRegister E");
     dngWrapperUnLoadLib();
     VYN_LOGI(ALGO_DNG, "dngCodecUnRegister X");
+    return 0;
 }
 
 int dngCodecProcess(const int& fd, const unsigned& width, const unsigned& height, const PictralData* data,

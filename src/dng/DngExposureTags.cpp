@@ -33,20 +33,9 @@ bool DngBuild::addExposure() { return addExposureTime() && addIso() && addBaseli
 bool DngBuild::addExposureTime() {
     const auto times = ofShot<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME);
     if (times.empty()) return missing(tag::ExposureTime);
-    int64_t time = times[0];
-    uint32_t denominator = 1'000'000'000;
-    if (time < 0) {
-        VYN_LOGE(ALGO_DNG, "Negative exposure time in metadata");
-        return false;
-    }
-    for (; time > UINT32_MAX; time >>= 1) denominator >>= 1;
-    if (denominator == 0) {
-        VYN_LOGE(ALGO_DNG, "Exposure time too long");
-        return false;
-    }
-    const auto numerator = static_cast<uint32_t>(time);
-    return longs(DNG_IFD_MAIN, tag::ExposureTime, {numerator, denominator}) &&
-           longs(DNG_IFD_EXIF, tag::ExposureTime, {numerator, denominator});
+    uint32_t time[2];
+    return exposureFraction(times[0], time) && longs(DNG_IFD_MAIN, tag::ExposureTime, {time[0], time[1]}) &&
+           longs(DNG_IFD_EXIF, tag::ExposureTime, {time[0], time[1]});
 }
 
 bool DngBuild::addIso() {
@@ -70,11 +59,15 @@ bool DngBuild::addIso() {
     if (scenes[0] >= kFirstMakerScene) iso = boosted / 100 <= range[0] ? 50 : boosted / 200;
     iso = standardIso(iso);
 
-    int32_t wider[16];  // some cameras go further in the professional mode
-    const size_t count = VYNMetadata::getRecord(mCreator.mCharacteristics.get(), *mCreator.mTagNames,
-                                                "com.kelmar.pro.extension.iso.range", wider, sizeof(wider)) /
-                         sizeof(int32_t);
-    const auto limits = count > 0 ? std::span<const int32_t>(wider, count) : range;
+    // Some cameras go further in the professional mode.
+    constexpr char kWider[] = "com.kelmar.pro.extension.iso.range";
+    const camera_metadata* const camera = mCreator.mCharacteristics.get();
+    void* data = nullptr;
+    size_t count = 0;
+    VYNMetadata::getMetadata(camera, *mCreator.mTagNames, kWider, &data, &count);
+    std::vector<int32_t> wider(count);
+    wider.resize(VYNMetadata::getRecord(camera, *mCreator.mTagNames, kWider, wider.data(), 4 * count) / 4);
+    const auto limits = wider.empty() ? range : std::span<const int32_t>(wider);
     iso = std::min<int64_t>(iso, limits.back());
     VYN_LOGD(ALGO_DNG, "dataCount: %ld, iso_range: [%d, %d], iso: %d", static_cast<long>(limits.size()), limits.front(),
              limits.back(), static_cast<int>(iso));
@@ -82,25 +75,8 @@ bool DngBuild::addIso() {
     return shorts(DNG_IFD_MAIN, tag::ISOSpeedRatings, {shown}) && shorts(DNG_IFD_EXIF, tag::ISOSpeedRatings, {shown});
 }
 
-// How much brighter than the samples the picture is meant to be, in steps of two.
 bool DngBuild::addBaselineExposure() {
-    float exposure = mCreator.mBaselineExposure;
-    if (std::fabs(exposure) > std::numeric_limits<float>::epsilon()) {
-        VYN_LOGI(ALGO_DNG, "get baselineExposure from KEY_DNG_BASELINE_EXPOSURE, baselineExposure: %f", exposure);
-    } else {
-        int32_t grays[2]{};
-        const bool isCalibrated =
-            VYNMetadata::getRecord(mCreator.mResults, *mCreator.mTagNames, "com.kelmar.dng.baseline.exposure.calParam",
-                                   grays, sizeof(grays)) == sizeof(grays);
-        const double ratio = isCalibrated && grays[0] != 0 ? static_cast<double>(grays[1]) / grays[0] : 1;
-        const int32_t boost = ofShot<int32_t>(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST)[0];
-        exposure = static_cast<float>(std::log2(boost / 100.0 * ratio));
-        if (!std::isfinite(exposure)) exposure = 0;
-        VYN_LOGI(ALGO_DNG,
-                 "get baselineExposure from metadata,baselineExposureCalParam StellwickMidGrayValue: %d, "
-                 "KelmarMidGrayValue: %d, baselineExposure: %f",
-                 grays[1], grays[0], exposure);
-    }
+    const float exposure = baselineExposure(mCreator.mResults, *mCreator.mTagNames, mCreator.mBaselineExposure);
     const int32_t value[] = {saturate<int32_t>(exposure * 100), 100};
     return add(DNG_IFD_MAIN, tag::BaselineExposure, std::span<const int32_t>(value));
 }

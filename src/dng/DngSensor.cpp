@@ -1,5 +1,3 @@
-// What the DNG format wants to know of a sensor: its mosaic, its noise, the scale of its corrected lens.
-
 #include "dng/DngSensor.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -44,6 +42,36 @@ int getAppropriateModeTag(int tag, bool isMaximumResolution) {
     }
 }
 
+std::optional<SensorArray> findArray(const camera_metadata* camera, uint32_t width, uint32_t height) {
+    const bool isMaximum = isMaximumResolutionModeImage(camera, width, height);
+    const auto values = [&](int tag) {
+        return metadataValues<int32_t>(camera, static_cast<uint32_t>(getAppropriateModeTag(tag, isMaximum)));
+    };
+    const auto array = values(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE);
+    const auto pixels = values(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE);
+    if (array.size() < 4 || pixels.size() < 2 || array[2] < 1 || array[3] < 1) return std::nullopt;
+    const auto isImage = [=](int32_t w, int32_t h) {
+        return w == static_cast<int32_t>(width) && h == static_cast<int32_t>(height);
+    };
+    if (isImage(array[2], array[3])) return SensorArray{array[0], array[1], array[2], array[3], false};
+    if (!isImage(pixels[0], pixels[1]) || array[0] < 0 || array[1] < 0 || array[0] > pixels[0] - array[2] ||
+        array[1] > pixels[1] - array[3])
+        return std::nullopt;
+    return SensorArray{array[0], array[1], array[2], array[3], true};
+}
+
+bool isMonochrome(const camera_metadata* camera) {
+    const auto abilities = metadataValues<uint8_t>(camera, ANDROID_REQUEST_AVAILABLE_CAPABILITIES);
+    return std::find(abilities.begin(), abilities.end(), ANDROID_REQUEST_AVAILABLE_CAPABILITIES_MONOCHROME) !=
+           abilities.end();
+}
+
+int findArrangement(const camera_metadata* camera, int patternType) {
+    if (patternType != -1) return convertPatternTypeTocfaEnum(patternType);
+    const auto arrangement = metadataValues<uint8_t>(camera, ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT);
+    return arrangement.empty() ? -1 : arrangement[0];
+}
+
 uint8_t convertPatternTypeTocfaEnum(int patternType) {
     switch (patternType) {
         case 1:
@@ -83,6 +111,45 @@ CfaLayout convertCFAEnumToOpcodeLayout(uint8_t arrangement) {
     }
 }
 
+// ---- exposure
+
+bool exposureFraction(int64_t nanoseconds, uint32_t (&fraction)[2]) {
+    uint32_t denominator = 1'000'000'000;
+    if (nanoseconds < 0) {
+        VYN_LOGE(ALGO_DNG, "Negative exposure time in metadata");
+        return false;
+    }
+    for (; nanoseconds > UINT32_MAX; nanoseconds >>= 1) denominator >>= 1;
+    if (denominator == 0) {
+        VYN_LOGE(ALGO_DNG, "Exposure time too long");
+        return false;
+    }
+    fraction[0] = static_cast<uint32_t>(nanoseconds);
+    fraction[1] = denominator;
+    return true;
+}
+
+float baselineExposure(const camera_metadata* shot, const VYNVendorTagMap& tags, float given) {
+    if (std::fabs(given) > std::numeric_limits<float>::epsilon()) {
+        VYN_LOGI(ALGO_DNG, "get baselineExposure from KEY_DNG_BASELINE_EXPOSURE, baselineExposure: %f", given);
+        return given;
+    }
+    int32_t grays[2]{};
+    const bool isCalibrated = VYNMetadata::getRecord(shot, tags, "com.kelmar.dng.baseline.exposure.calParam", grays,
+                                                     sizeof(grays)) == sizeof(grays);
+    const double ratio = isCalibrated && grays[0] != 0 ? static_cast<double>(grays[1]) / grays[0] : 1;
+    const auto boost = VYNMetadata::getValue<int32_t>(shot, ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST, 100);
+    auto exposure = static_cast<float>(std::log2(boost / 100.0 * ratio));
+    if (!std::isfinite(exposure)) exposure = 0;
+    VYN_LOGI(ALGO_DNG,
+             "get baselineExposure from metadata,baselineExposureCalParam StellwickMidGrayValue: %d, "
+             "KelmarMidGrayValue: %d, baselineExposure: %f",
+             grays[1], grays[0], exposure);
+    return exposure;
+}
+
+// ---- noise
+
 int generateNoiseProfile(std::span<const double> filterNoise, const uint8_t* filterColours,
                          std::span<const uint8_t> planes, double* out) {
     for (size_t plane = 0; plane < planes.size(); ++plane) {
@@ -112,11 +179,10 @@ void LensDistortion::undistort(double& x, double& y) const {
 }
 
 // The border of the smaller picture is tried at its corners and at the middle of its sides.
-int LensDistortion::findPostCorrectionScale(double step, double smallest, int width, int height, int left, int top,
-                                            double& scale) const {
+int LensDistortion::findPostCorrectionScale(double step, double smallest, int width, int height, double& scale) const {
     const auto isInside = [&](double x, double y) {
         undistort(x, y);
-        return x >= left && x < left + width && y >= top && y < top + height;
+        return x >= 0 && x < width && y >= 0 && y < height;
     };
     for (double tried = 1; tried > smallest; tried -= step) {
         const double restX = (1 - tried) * centreX, restY = (1 - tried) * centreY;
@@ -133,15 +199,15 @@ int LensDistortion::findPostCorrectionScale(double step, double smallest, int wi
     return BAD_VALUE;
 }
 
-void LensDistortion::normalize(int width, int height, int left, int top) {
+void LensDistortion::normalize(int width, int height) {
     float* const d = coefficients;
     VYN_LOGV(ALGO_DNG,
              "distortion [%f, %f, %f, %f, %f, %f], (cx,cy) (%f, %f), f %f, (W,H) (%d, %d), (xmin, ymin, xmax, ymax) "
              "(%d, %d, %d, %d)",
-             d[0], d[1], d[2], d[3], d[4], d[5], centreX, centreY, focalLength, width, height, left, top,
-             left + width - 1, top + height - 1);
+             d[0], d[1], d[2], d[3], d[4], d[5], centreX, centreY, focalLength, width, height, 0, 0, width - 1,
+             height - 1);
     double scale = 1;
-    if (findPostCorrectionScale(0.002, 0.5, width, height, left, top, scale) != 0) return;
+    if (findPostCorrectionScale(0.002, 0.5, width, height, scale) != 0) return;
     VYN_LOGV(ALGO_DNG, "scaling distortion coefficients by %f", scale);
     constexpr int kPowers[] = {1, 3, 5, 7, 2, 2};
     for (int i = 0; i < 6; ++i) d[i] = static_cast<float>(d[i] * std::pow(scale, kPowers[i]));

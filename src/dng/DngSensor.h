@@ -1,6 +1,6 @@
 #pragma once
 
-// What a DNG needs to know of the sensor: its arrays, colour filters, noise and lens.
+// What a DNG needs to know of the sensor and of the shot: arrays, colour filters, exposure, noise and lens.
 
 #include "dng/OpcodeListBuilder.h"
 
@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 namespace android {
@@ -28,12 +29,30 @@ bool isMaximumResolutionModeImage(const camera_metadata* camera, uint32_t width,
 // The tag of an array that holds in this mode; -1: there is none.
 int getAppropriateModeTag(int tag, bool isMaximumResolution);
 
+// The pixels that see the picture, by their place in the whole pixel array. Lens corrections count from them.
+struct SensorArray {
+    int32_t left, top, width, height;
+    bool hasBorder;  // the image has the whole pixel array
+};
+// Nothing: the image has neither size.
+std::optional<SensorArray> findArray(const camera_metadata* camera, uint32_t width, uint32_t height);
+
 // ---- colour filters, by the camera's number of their arrangement
 
+bool isMonochrome(const camera_metadata* camera);
 uint8_t convertPatternTypeTocfaEnum(int patternType);
+// The client's pattern type counts unless it is -1. -1: nobody tells.
+int findArrangement(const camera_metadata* camera, int patternType);
 // The colours of the tile by row: 0 red, 1 green, 2 blue. Of a sensor without colours only the first one is set.
 int convertCFA(uint8_t arrangement, uint8_t (&colours)[4]);
 vyn_img_utils::CfaLayout convertCFAEnumToOpcodeLayout(uint8_t arrangement);
+
+// ---- exposure
+
+// In seconds. False, and logged: there is no such fraction.
+bool exposureFraction(int64_t nanoseconds, uint32_t (&fraction)[2]);
+// How much brighter than the samples the picture is meant to be, in steps of two. A given value counts unless it is 0.
+float baselineExposure(const camera_metadata* shot, const VYNVendorTagMap& tags, float given);
 
 // ---- noise
 
@@ -50,11 +69,10 @@ struct LensDistortion {
     float centreX, centreY, focalLength;
 
     // Makes the corrected picture as much smaller as it must be to lie within the array, if half its size is enough.
-    void normalize(int width, int height, int left, int top);
+    void normalize(int width, int height);
 
 private:
-    int findPostCorrectionScale(double step, double smallest, int width, int height, int left, int top,
-                                double& scale) const;
+    int findPostCorrectionScale(double step, double smallest, int width, int height, double& scale) const;
     void undistort(double& x, double& y) const;
 };
 

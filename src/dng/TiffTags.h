@@ -2,6 +2,8 @@
 
 #include "dng/TiffEntry.h"
 
+#include <span>
+
 namespace android::vyn_img_utils {
 
 // The numbers of the fields, by name.
@@ -22,6 +24,10 @@ struct TagDefinition {
     uint32_t fixedCount;  // 0: any
     Endianness fixedEndian;
 };
-const TagDefinition* findTag(uint16_t id);  // null: no field of a DNG
+using TagTable = std::span<const TagDefinition>;
+extern const TagTable kDngTags;
+
+// By the first table that has it. Null, and logged: none does.
+const TagDefinition* findTag(uint16_t id, std::span<const TagTable> tables = {&kDngTags, 1});
 
 }  // namespace android::vyn_img_utils

@@ -22,11 +22,31 @@ constexpr TagDefinition kTags[] = {
 
 }  // namespace
 
-const TagDefinition* findTag(uint16_t id) {
-    const auto* found = std::find_if(std::begin(kTags), std::end(kTags), [=](const auto& tag) { return tag.id == id; });
-    if (found != std::end(kTags)) return found;
+const TagTable kDngTags = kTags;
+
+const TagDefinition* findTag(uint16_t id, std::span<const TagTable> tables) {
+    for (const TagTable& table : tables)
+        for (const TagDefinition& tag : table)
+            if (tag.id == id) return &tag;
     WRITER_LOGE("%s: No definition exists for tag with id %x.", "lookupDefinition", id);
     return nullptr;
+}
+
+TagType TiffWriter::getDefaultType(uint16_t tag) const {
+    if (const TagDefinition* const definition = lookupDefinition(tag)) return definition->type;
+    WRITER_LOGE("%s: Could not find definition for tag %x", __func__, tag);
+    return TagType{};
+}
+
+uint32_t TiffWriter::getDefaultCount(uint16_t tag) const {
+    if (const TagDefinition* const definition = lookupDefinition(tag)) return definition->fixedCount;
+    WRITER_LOGE("%s: Could not find definition for tag %x", __func__, tag);
+    return 0;
+}
+
+const char* TiffWriter::getTagName(uint16_t tag) const {
+    const TagDefinition* const definition = lookupDefinition(tag);
+    return definition ? definition->name : nullptr;
 }
 
 // ---- directories
@@ -83,7 +103,12 @@ int TiffWriter::addSubIfd(uint32_t parent, uint32_t ifd, SubIfdType type) {
     }
     const auto added = std::make_shared<TiffIfd>(ifd);
     ifds.push_back(added);
-    if (from->addEntry(std::make_shared<TiffIfdEntry>(link, std::move(ifds))) != 0) {
+    std::shared_ptr<const TiffEntry> entry;
+    if (buildEntry(link, std::move(ifds), entry) != 0) {
+        WRITER_LOGE("%s: Failed to build SubIfd entry in IFD 0x%x.", __func__, parent);
+        return BAD_VALUE;
+    }
+    if (from->addEntry(std::move(entry)) != 0) {
         WRITER_LOGE("%s: Failed to add SubIfd entry in IFD 0x%x.", __func__, parent);
         return BAD_VALUE;
     }
@@ -99,19 +124,36 @@ int TiffWriter::addStrip(uint32_t ifd) {
 
 // ---- entries
 
-template <class T>
-int TiffWriter::buildEntry(uint16_t tag, uint32_t count, const T* values,
-                           std::shared_ptr<const TiffEntry>& entry) const {
-    const TagDefinition* const definition = findTag(tag);
+int TiffWriter::checkCount(uint16_t tag, uint32_t count, const TagDefinition*& definition) const {
+    definition = lookupDefinition(tag);
     if (!definition) {
-        WRITER_LOGE("%s: No such tag exists for id %x.", __func__, tag);
+        WRITER_LOGE("%s: No such tag exists for id %x.", "buildEntry", tag);
         return NO_SUCH_TAG;
     }
     // Without a value the entry would be shorter than its place in the directory.
     if (count == 0 || (definition->fixedCount != 0 && definition->fixedCount != count)) {
-        WRITER_LOGE("%s: Invalid count %d for tag %x (expects %d).", __func__, count, tag, definition->fixedCount);
+        WRITER_LOGE("%s: Invalid count %d for tag %x (expects %d).", "buildEntry", count, tag, definition->fixedCount);
         return BAD_VALUE;
     }
+    return 0;
+}
+
+int TiffWriter::buildEntry(uint16_t tag, TiffIfdEntry::Ifds ifds, std::shared_ptr<const TiffEntry>& entry) const {
+    const TagDefinition* definition;
+    if (const int status = checkCount(tag, static_cast<uint32_t>(ifds.size()), definition); status != 0) return status;
+    if (definition->type != TagType::LONG) {
+        WRITER_LOGE("%s: Invalid type used for tag value for tag %x.", __func__, tag);
+        return BAD_TYPE;
+    }
+    entry = std::make_shared<TiffIfdEntry>(tag, std::move(ifds));
+    return 0;
+}
+
+template <class T>
+int TiffWriter::buildEntry(uint16_t tag, uint32_t count, const T* values,
+                           std::shared_ptr<const TiffEntry>& entry) const {
+    const TagDefinition* definition;
+    if (const int status = checkCount(tag, count, definition); status != 0) return status;
     if (!TiffEntry::forceValidType(definition->type, values)) {
         WRITER_LOGE("%s: Invalid type used for tag value for tag %x.", __func__, tag);
         return BAD_TYPE;
@@ -138,7 +180,7 @@ template int TiffWriter::addEntry(uint16_t, uint32_t, const float*, uint32_t);
 template int TiffWriter::addEntry(uint16_t, uint32_t, const double*, uint32_t);
 
 int TiffWriter::addEntry(std::shared_ptr<const TiffEntry> entry, uint32_t ifd) {
-    if (!findTag(entry->getTag())) {
+    if (!checkIfDefined(entry->getTag())) {
         WRITER_LOGE("%s: No definition exists for tag 0x%x.", __func__, entry->getTag());
         return NO_SUCH_TAG;
     }

@@ -67,6 +67,10 @@ void setAngle(exif_rational_t (&to)[3], double angle) {
 
 void setPosition(VYNExifData& exif, const std::array<double, 3>& position) {
     const auto& [latitude, longitude, altitude] = position;
+    if (!std::isfinite(latitude) || !std::isfinite(longitude)) {
+        VYN_LOGE(SW_JPEG, "gps location error : %f, %f", latitude, longitude);
+        return;
+    }
     setAngle(exif.exif_latitude, latitude);
     setText(exif.exif_lat_ref, latitude < 0 ? "S" : "N");
     setAngle(exif.exif_longitude, longitude);

@@ -54,7 +54,7 @@ void generateQuickView(PictralData* data) {
     result.params.push_back({"ref_buffer", addressText(view.get())});
     if (data->param("burst_shot", false) && data->param("first_burst", false))
         result.refTimestamp = data->vynInputBuff[0].timestamp;
-    callback(1, results, nullptr, {});  // the client copies the view
+    callback(CALLBACK_MSG_PREVIEW_RESULT, results, nullptr, {});  // the client copies the view
 }
 
 }  // namespace android

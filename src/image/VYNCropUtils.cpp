@@ -330,7 +330,7 @@ bool VYNCropUtils::isTurboRawReScene(PictralData* data) {
     const int support = VYNJsonParser::getJsonValue<int>("com.kelmar.vyn.support.re.zoom.crop", 0, "");
     VYN_LOGI(LOGIC, "is support re zoom crop: %d", support);
     if (debug == 1) return true;
-    return data && debug != 0 && support == 1 && data->param<int>("capture_feature_type", 0) == 73 &&
+    return data && debug != 0 && support == 1 && data->param<int>("capture_feature_type", 0) == FEATURE_TYPE_TRFB2D &&
            data->param<bool>("turboraw_resolution_enhance", false);
 }
 

@@ -143,17 +143,18 @@ int VYNCropUtils::getRefCropStage(PictralData* data, int refIndex) {
              turbo.top, turbo.right, turbo.bottom);
 
     int stage = STAGE_ISP;
-    if (data->param<int>("capture_feature_type", 0) == 59 && isAlgoEnabled(data, ALGO_TYPE_MFLL)) {
-        type = 0;
+    if (data->param<int>("capture_feature_type", 0) == FEATURE_TYPE_RMSCMFF && isAlgoEnabled(data, ALGO_TYPE_MFLL)) {
+        type = CROP_TYPE_NONE;
         stage = STAGE_NONE;
     } else if (data->capMode == CAP_MODE_PORTRAIT && data->pParamsHolder &&
                data->pParamsHolder->contains("ref_frame_crop_info")) {
         type = 2;
-    } else if (type == 0) {
+    } else if (type == CROP_TYPE_NONE) {
         stage = STAGE_NONE;
-    } else if (type == 3 || (type == 1 && (edgesOf(turbo).width() > width || edgesOf(turbo).height() > height))) {
+    } else if (type == CROP_TYPE_UPSCALE ||
+               (type == CROP_TYPE_REGION && (edgesOf(turbo).width() > width || edgesOf(turbo).height() > height))) {
         stage = STAGE_UPSCALE;
-    } else if (type == 5) {
+    } else if (type == CROP_TYPE_OWN) {
         stage = STAGE_OWN;
     }
     VYN_LOGI(LOGIC, "cropType: %d, cropStage: %d, zoomRatio: %f", type, stage, zoom);
@@ -267,7 +268,12 @@ int VYNCropUtils::hybridrawGetOutputImgSize4_3(PictureSize& size, int sizeMode) 
 }
 
 bool VYNCropUtils::isNeedQuadToBinning(PictralData* data) {
-    static constexpr int quadFeatures[] = {56, 58, 60, 64, 65, 72, 74, 76, 78};
+    constexpr int kNameless = 58;
+    static constexpr int quadFeatures[] = {FEATURE_TYPE_HRIZQ,      kNameless,
+                                           FEATURE_TYPE_HRQB,       FEATURE_TYPE_HRIZMQBC,
+                                           FEATURE_TYPE_TRIZQBC,    FEATURE_TYPE_HR10XQBC,
+                                           FEATURE_TYPE_TRIZ2DQBC,  FEATURE_TYPE_TRNZSL_IZQBC,
+                                           FEATURE_TYPE_HRIZM2D_QBC};
     return data && std::ranges::count(quadFeatures, data->param<int>("capture_feature_type", 0)) > 0;
 }
 

@@ -37,6 +37,16 @@ int masterRoleOf(const PictralData& record, int masterPipeline) {
     return record.cameraId == 1 ? IMAGE_ROLE_FRONT : IMAGE_ROLE_MAIN;
 }
 
+int commonRole(const std::vector<image_info_t>& images) {
+    int common = -1;
+    for (const image_info_t& image : images) {
+        if (isTuningRole(image.role) || image.role == IMAGE_ROLE_SYNC_DEBUG) continue;
+        if (common >= 0 && image.role != common) return -1;
+        common = image.role;
+    }
+    return common;
+}
+
 AHardwareBuffer* ispTuningOf(camera_metadata* physicMetadata, camera_metadata* logicMetadata,
                              const VYNVendorTagMap& vendorTags, uint32_t format) {
     const char* tag = format == kRaw16 ? "com.mediatek.control.capture.ispTuningDataRaw"

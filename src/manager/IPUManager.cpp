@@ -15,6 +15,8 @@
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNUltraHdr.h>
 
+#include <system/graphics.h>
+
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -27,6 +29,18 @@ constexpr float kDefaultScale = 0.5f;
 // What init has found out. Later calls may bring keys of the same names.
 constexpr const char* kKeysOfInit[] = {"bitmap_color_space",  "input_gainmap_data", "input_gainmap_width",
                                        "input_gainmap_height", "dump_path",          "dump_type"};
+constexpr struct {
+    IpuImageFormat code;
+    uint32_t format;
+} kFormats[] = {{IPU_FORMAT_NV21, kNv21},
+                {IPU_FORMAT_YUV_420_888, kNv12},
+                {IPU_FORMAT_P010, kVendorP010},
+                {IPU_FORMAT_BLOB, kBlob},
+                {IPU_FORMAT_Y8, kY8},
+                {IPU_FORMAT_YV12, kYv12},
+                {IPU_FORMAT_BITMAP, HAL_PIXEL_FORMAT_RGB_888},
+                {IPU_FORMAT_Y16, kY16},
+                {IPU_FORMAT_RAW10, kRaw10}};
 enum HdrConvert { CONVERT_ORIGIN = 0, CONVERT_OUTPUT = 1 };
 
 bool names(const IPUManager::Params& params, std::initializer_list<const char*> algos) {
@@ -249,9 +263,19 @@ IPUManager::Size IPUManager::scaledSize(float factor) const {
 AHardwareBuffer* IPUManager::allocate(Size size) const {
     AHardwareBuffer* image = nullptr;
     if (size.width > 0 && size.height > 0)
-        VYNMemTrace::HardwareBuff::allocate(size.width, size.height, m_isHdr ? kVendorP010 : kNv21, &image, kImageUsage,
-                                            __FILE_NAME__, __LINE__);
+        createImage(image, m_isHdr ? IPU_FORMAT_P010 : IPU_FORMAT_NV21, size.width, size.height);
     return image;
+}
+
+int IPUManager::createImage(AHardwareBuffer*& image, IpuImageFormat format, uint32_t width, uint32_t height) {
+    const auto found = std::find_if(std::begin(kFormats), std::end(kFormats),
+                                    [format](const auto& each) { return each.code == format; });
+    return VYNMemTrace::HardwareBuff::allocate(width, height, found == std::end(kFormats) ? kNv21 : found->format,
+                                               &image, kImageUsage, __FILE_NAME__, __LINE__);
+}
+
+void IPUManager::destroyImage(AHardwareBuffer*& image) {
+    if (image) VYN_BUFFER_RELEASE(std::exchange(image, nullptr));
 }
 
 bool IPUManager::scaleImage(float factor) {

@@ -26,9 +26,13 @@ public:
     IPUManager& operator=(const IPUManager&) = delete;
 
     void init(const Params& params);
-    int processImages(const Params& params);  // -1: no image, or an algorithm failed
+    int processImages(const Params& params);          // -1: no image, or an algorithm failed
     static bool needOutputImg(const Params& params);  // false: the algorithms only look at the image
     void deinit(const Params& params);
+
+    // An image as algorithms get them, which the caller destroys: 0, or the allocator's error.
+    static int createImage(AHardwareBuffer*& image, IpuImageFormat format, uint32_t width, uint32_t height);
+    static void destroyImage(AHardwareBuffer*& image);
 
     // A copy of an array of the application, which the manager frees with its images.
     void storeImageBuff(void* block, size_t size);

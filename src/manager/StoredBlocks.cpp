@@ -1,5 +1,6 @@
 #include "manager/StoredBlocks.h"
 
+#include "base/VYNText.h"
 #include "manager/WorkRecords.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -58,13 +59,13 @@ bool takeStoredBlock(VYNParamsHolder& params, const params_key_value_t& param) {
 
 KV storableParams(const VYNParamsHolder& params) {
     KV list;
-    for (const auto& [key, value] : params.getParamsMap()) {
-        const auto isKey = [&key = key](const char* other) { return key == other; };
-        if (std::any_of(std::begin(kProcessAddresses), std::end(kProcessAddresses), isKey)) continue;
-        if (std::none_of(std::begin(kStoredBlocks), std::end(kStoredBlocks),
-                         [&](const auto& block) { return isKey(block.addressKey); }))
-            list.push_back({key, value});
-    }
+    map2Vec(params.getParamsMap(), list);
+    std::erase_if(list, [](const params_key_value_t& pair) {
+        const auto isKey = [&pair](const char* other) { return pair.key == other; };
+        return std::any_of(std::begin(kProcessAddresses), std::end(kProcessAddresses), isKey) ||
+               std::any_of(std::begin(kStoredBlocks), std::end(kStoredBlocks),
+                           [&](const auto& block) { return isKey(block.addressKey); });
+    });
     for (const auto& [bytesKey, sizeKey, fixedSize, addressKey] : kStoredBlocks) {
         auto* const block = reinterpret_cast<char*>(params.get<int64_t>(addressKey, 0));
         if (!block) continue;

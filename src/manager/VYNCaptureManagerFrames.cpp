@@ -32,8 +32,6 @@ namespace android {
 
 namespace {
 
-constexpr int kMessageReleaseImages = 7;
-
 void backup(camera_metadata*& to, camera_metadata* from, bool copy) {
     to = copy ? VYNMetadata::copyMetadata(from) : from;
 }
@@ -79,7 +77,8 @@ int VYNCaptureManager::fillProcParamParallel(PictralData* frame, const std::vect
         if (!deferred) checkInputImage(frame, images);  // a job keeps the camera's whole frame
         if (slot.imageBuffer != image.imageBuffer) camVynBufferDesc(slot.imageBuffer, &desc);
         if (!deferred) VYNBufferManager::getInstance().setBufferPlanes(slot.imageBuffer);
-        if (AHardwareBuffer* tuning = ispTuningOf(frame->physicMetadata[0], frame->logicMetadata[0], m_vendorTagMap, desc.format))
+        if (AHardwareBuffer* tuning =
+                ispTuningOf(frame->physicMetadata[0], frame->logicMetadata[0], m_vendorTagMap, desc.format))
             slot.tdataBuffer = tuning;
         if (settingsOf(*frame).fromCameraExtension) frame->pParamsHolder->set("thermal_level", m_thermalLevel.load());
     }
@@ -178,7 +177,7 @@ void VYNCaptureManager::closeCroppedImage(AHardwareBuffer* buffer) {
     if (closed.empty() || !m_dataCallback) return;
     std::vector<callback_data_t> result(1);
     result.front().pInputImages = &closed;
-    m_dataCallback(kMessageReleaseImages, result, nullptr, {});
+    m_dataCallback(CALLBACK_MSG_RELEASE_IMAGES, result, nullptr, {});
 }
 
 // Cameras deliver 10-bit samples in the high bits, algorithms want them in the low ones.

@@ -6,7 +6,7 @@
 #include "base/VYNPlatformClients.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
-#include "capture/AlgoUnitStatusMgr.h"
+#include "model/AlgoUnitStatusMgr.h"
 #include "model/ExposureFunctions.h"
 #include "model/Names.h"
 #include "model/VYNBufferPool.h"
@@ -23,8 +23,6 @@
 namespace android {
 
 namespace {
-
-constexpr int kMessageInitialised = 5;
 
 void prepareDumps(const std::string& package, bool fromCameraExtension) {
     VYNDump::setDumpPath(dumpFolder(package, fromCameraExtension));
@@ -81,7 +79,7 @@ void VYNCaptureManager::init(const init_info& info) {
     ++m_initFlag;
     if (m_dataCallback) {
         VYN_LOGI(ALGO_INTERFACE, "algoInterface init done");
-        m_dataCallback(kMessageInitialised, {}, nullptr, {});
+        m_dataCallback(CALLBACK_MSG_ALGO_INIT_DONE, {}, nullptr, {});
     }
     VYN_LOGI(LOGIC, "m_cmdThread.sendCmd VYN_INIT");
 }

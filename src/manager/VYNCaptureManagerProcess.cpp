@@ -1,6 +1,7 @@
 // The end of a capture: its processing request or its cancel on the client's thread, the callback of its
 // pre-processing, and the processing step on the worker or a pool thread.
 
+#include "manager/FrameSlots.h"
 #include "manager/StoredBlocks.h"
 #include "manager/VYNCaptureManager.h"
 
@@ -26,14 +27,6 @@
 namespace android {
 
 namespace {
-
-// The role that all images of the capture have in common; -1 for several.
-int commonRole(const std::vector<image_info_t>& images) {
-    std::set<int> roles;
-    for (const image_info_t& image : images)
-        if (!isTuningRole(image.role) && image.role != IMAGE_ROLE_SYNC_DEBUG) roles.insert(image.role);
-    return roles.size() == 1 ? *roles.begin() : -1;
-}
 
 // The raw frame that the YUV frame behind it was made from.
 bool hasRawBeforeYuv(const PictralData& record) {

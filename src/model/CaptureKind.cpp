@@ -73,7 +73,7 @@ int getCropType(PictralData* data) {
     const int type = data->param<int>("crop_type", -1);
     if (type >= 0) return type;
     const rect_info_t& crop = data->cropRect;
-    return crop.right > crop.left && crop.bottom > crop.top;
+    return crop.right > crop.left && crop.bottom > crop.top ? CROP_TYPE_REGION : CROP_TYPE_NONE;
 }
 
 }  // namespace android

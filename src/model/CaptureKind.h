@@ -17,6 +17,14 @@ bool isAlgoEnabled(const std::string& list, AlgoType type);
 bool is2DolCapture(int featureType);
 bool isPortrait3xFallback(VYNParamsHolder* params);
 bool isPortrait6xFallback(VYNParamsHolder* params);
+
+// The values of "crop_type" that count; others mean a crop by the ISP.
+enum CropType {
+    CROP_TYPE_NONE = 0,
+    CROP_TYPE_REGION = 1,   // by the ISP, or by up-scaling where the region is larger than the zoom shows
+    CROP_TYPE_UPSCALE = 3,  // cut around the centre and enlarged
+    CROP_TYPE_OWN = 5,
+};
 int getCropType(PictralData* data);
 
 }  // namespace android

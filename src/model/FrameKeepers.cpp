@@ -130,6 +130,18 @@ VYNBufferInfo* VYNCapBufferMgr::addBuffer(PictralData* copy, PictralData* frame,
     return &copy->vynInputBuff[index];
 }
 
+int VYNCapBufferMgr::closeGap(PictralData& copy) {
+    const std::lock_guard lock(mMutex);
+    const auto first = static_cast<int>(std::find(std::begin(mUse), std::end(mUse), Use::HasImage) - std::begin(mUse));
+    if (mUse[0] != Use::Free || first == kMaxInputFrames) return 0;
+    const auto close = [first](auto& slots) { std::rotate(slots, slots + first, std::end(slots)); };
+    close(mUse);
+    close(copy.vynInputBuff);
+    close(copy.logicMetadata);
+    close(copy.physicMetadata);
+    return first;
+}
+
 int VYNCapBufferMgr::getBufferNum(CameraType camera) const {
     const std::lock_guard lock(mMutex);
     switch (camera) {

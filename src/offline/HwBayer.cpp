@@ -27,7 +27,7 @@ namespace {
 constexpr char kFilter[] = "com.kelmar.vyn.tag.filter.b2y";
 constexpr int kDefaultMode = 0x8011, kBinningMode = 0x8030;
 constexpr int kPortraitStep = 3;  // "offline_isp_feature"
-constexpr int kBokehFeature = 3;
+constexpr int kBokehFeature = FEATURE_TYPE_MFNR;
 
 HwClient& clientFor(const PictralData& data) {
     return hwClient(data.param("quick_jpeg_b2y", false) ? HW_REF_B2Y : HW_B2Y);
@@ -107,9 +107,11 @@ bool needsZoomCrop(PictralData& data, int index) {
     const int base = data.param("copied_base_frame_index", -1);
     const bool isBase = base == index;
     if (data.param("operation_mode", kDefaultMode) == kBinningMode && isBase &&
-        (isOneOf(feature, {48, 50}) || (feature == kBokehFeature && isBinnedBokeh(data))))
+        (isOneOf(feature, {FEATURE_TYPE_TR, FEATURE_TYPE_TR2D}) || (feature == kBokehFeature && isBinnedBokeh(data))))
         return true;
-    if ((feature == kBokehFeature || ((isBase || index == base + 1) && isOneOf(feature, {48, 50, 74}))) &&
+    if ((feature == kBokehFeature ||
+         ((isBase || index == base + 1) &&
+          isOneOf(feature, {FEATURE_TYPE_TR, FEATURE_TYPE_TR2D, FEATURE_TYPE_TRIZ2DQBC}))) &&
         isBokehCropped(&data, index))
         return true;
     if (data.param("offline_isp_feature", 0) == kPortraitStep && isPortraitZoomed(data)) return true;
@@ -168,7 +170,7 @@ void chooseOutput(const PictralData& data, bool useInputSize, OfflineBufferInfos
 }
 
 void chooseInputSize(const HwRequest& request, bool useInputSize, OfflineBufferInfos& infos) {
-    constexpr int kWholeFrameFeature = 59;
+    constexpr int kWholeFrameFeature = FEATURE_TYPE_RMSCMFF;
     PictureSize size{infos.inWidth, infos.inHeight};
     if (useInputSize || request.data.param("capture_feature_type", 0) == kWholeFrameFeature ||
         !readSnapshotSize(request.metadata, vendorTags(request.data.pVendorTAG), size)) {

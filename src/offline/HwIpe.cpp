@@ -116,7 +116,7 @@ VYNRECT chooseCrop(HwRequest& request, const OfflineBufferInfos& infos) {
         crop = zoomCrop(data);
         coordinateROI(&data, &infos, data.logicMetadata[0], false);
         if (data.param("reset_crop_by_upscale", false) && data.capMode == CAP_MODE_PORTRAIT) {
-            data.pParamsHolder->set("crop_type", "3");
+            data.pParamsHolder->set("crop_type", int{CROP_TYPE_UPSCALE});
             data.pParamsHolder->set("crop_stage", "16");
         }
     } else {

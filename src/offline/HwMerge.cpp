@@ -27,7 +27,7 @@ namespace android {
 namespace {
 
 constexpr uint32_t kMargin = 64;  // pixels that the hardware wants around its result
-constexpr int kBokehFeature = 3;
+constexpr int kBokehFeature = FEATURE_TYPE_MFNR;
 
 BufferRef allocate(uint32_t width, uint32_t height, uint32_t format, const char* name) {
     AHardwareBuffer* made = nullptr;

@@ -66,7 +66,10 @@ struct Objects : Record<12128> {
 // ---- what the output shows of the input
 
 bool isFusedFeature(int type) {
-    constexpr int kTypes[] = {49, 52, 56, 62, 64, 65, 66, 74, 76, 78};
+    constexpr int kTypes[] = {FEATURE_TYPE_TRIZ,       FEATURE_TYPE_HRIZ,      FEATURE_TYPE_HRIZQ,
+                              FEATURE_TYPE_HRIZM2D,    FEATURE_TYPE_HRIZMQBC,  FEATURE_TYPE_TRIZQBC,
+                              FEATURE_TYPE_TRIZ2D,     FEATURE_TYPE_TRIZ2DQBC, FEATURE_TYPE_TRNZSL_IZQBC,
+                              FEATURE_TYPE_HRIZM2D_QBC};
     return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 

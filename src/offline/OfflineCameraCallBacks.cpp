@@ -8,6 +8,8 @@
 #include <system/graphics.h>
 #include <vndk/hardware_buffer.h>
 
+#include <algorithm>
+
 namespace vendor::qti::hardware::camera::offlinecamera::implementation {
 
 using aidl::android::hardware::camera::common::Status;
@@ -23,6 +25,13 @@ namespace {
 constexpr uint64_t kUsage = 0x20003;  // written by the camera, read by the processor
 
 ndk::ScopedAStatus illegalArgument() { return convertToScopedAStatus(Status::ILLEGAL_ARGUMENT); }
+
+// The buffers of requests that end with their session come back, too, but with an error.
+bool hasPicture(const OfflineCaptureResult& result) {
+    const std::vector<StreamBuffer>& buffers = result.outputFrameInfo.buffers;
+    return std::any_of(buffers.begin(), buffers.end(),
+                       [](const StreamBuffer& buffer) { return static_cast<int32_t>(buffer.status) == 0; });
+}
 
 android::BufferRef allocateFor(const Stream& stream) {
     const bool isEncoded = static_cast<int32_t>(stream.format) == HAL_PIXEL_FORMAT_BLOB;
@@ -58,6 +67,8 @@ ndk::ScopedAStatus OfflineCameraCallBacks::processCaptureResult(const std::vecto
     VYN_LOGI(HW_JPEG, "%s callback capture result", m_client ? m_client->name() : "closed session");
     if (results.empty()) return illegalArgument();
     if (m_client) m_client->processOfflineResult(results);
+    if (std::chrono::steady_clock::now() < m_lateEnd.load() && std::any_of(results.begin(), results.end(), hasPicture))
+        OfflineCameraClient::sIsHanging = false;
     return ndk::ScopedAStatus::ok();
 }
 

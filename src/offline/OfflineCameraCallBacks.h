@@ -4,6 +4,8 @@
 
 #include <aidl/vendor/qti/hardware/camera/offlinecamera/BnOfflineCameraCallback.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -19,6 +21,8 @@ public:
     explicit OfflineCameraCallBacks(OfflineCameraClient* client);
     ~OfflineCameraCallBacks() override;
     void detach();  // waits for a result that is being handed over; the client's m_lock must be free
+    // The client gave a request up. A picture that comes until then still shows that the service works, if slowly.
+    void acceptLatePictures(std::chrono::steady_clock::time_point end) { m_lateEnd = end; }
 
     ndk::ScopedAStatus notify(const std::vector<aidl::android::hardware::camera::device::NotifyMsg>& messages) override;
     ndk::ScopedAStatus processCaptureResult(
@@ -37,6 +41,7 @@ private:
 
     std::mutex m_clientLock;  // over the pointer, and held while the client takes results
     OfflineCameraClient* m_client;
+    std::atomic<std::chrono::steady_clock::time_point> m_lateEnd{};
     std::mutex m_bufferLock;                                 // over the two below; taken alone
     std::map<uint64_t, android::BufferRef> m_streamBuffers;  // those that the service has of us
     uint64_t m_nextBufferId = 1;

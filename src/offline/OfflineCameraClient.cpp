@@ -67,6 +67,12 @@ void OfflineCameraClient::setService(std::shared_ptr<Service> service) {
 
 std::shared_ptr<OfflineCameraClient::Service> OfflineCameraClient::service() { return connected().first; }
 
+std::vector<int32_t> OfflineCameraClient::getSupportedOpModes() {
+    std::vector<int32_t> modes;
+    if (const auto theService = service()) (void)theService->getSupportedOpModes(&modes).isOk();
+    return modes;
+}
+
 bool OfflineCameraClient::isConnected() const { return !g_serviceDied && m_openedIn == connected().second; }
 
 OfflineCameraClient::OfflineCameraClient(ClientOpMode mode, bool isQuickJpeg, ResultCallback callback)

@@ -64,7 +64,9 @@ public:
 
     static void setService(std::shared_ptr<Service> service);
     static std::shared_ptr<Service> service();
+    static std::vector<int32_t> getSupportedOpModes();  // ClientOpMode; none without a service
     static std::atomic<bool> g_serviceDied;
+    static std::atomic<bool> sIsHanging;  // the service left a request without its buffers, and has finished none since
 
     // ---- lifecycle and streams: 0 or -1
 
@@ -142,8 +144,6 @@ private:
     InflightRequests takeInflightRequests();
     static bool areDone(const InflightRequests& requests);
     bool keepsMetadata() const;
-
-    static std::atomic<bool> sIsHanging;  // the service left a request unanswered, and has answered none since
 
     const int32_t m_clientId;
     const std::string m_clientName;

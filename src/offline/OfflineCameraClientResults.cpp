@@ -27,13 +27,23 @@ bool OfflineCameraClient::keepsMetadata() const {
 }
 
 void OfflineCameraClient::noteResultLocked(InflightRequest& request, const FrameInfo& info) {
-    if (info.numPartialMetadata != 0 && !std::exchange(request.hasMetadata, true) && keepsMetadata()) {
+    VYN_LOGD(HW_JPEG, "%s isBufferUpdate %d isPartialMetaUpdate %d isMetaUpdate %d bufferSize: %zu", name(),
+             request.returned.empty(), !request.hasMetadata, !request.metadata, info.buffers.size());
+    if (info.numPartialMetadata != 0 && !std::exchange(request.hasMetadata, true)) {
         const camera_metadata* block = nullptr;
-        if (convertFromAidl(info.metadata, &block)) request.metadata.reset(VYNMetadata::copyMetadata(block));
+        if (keepsMetadata() && convertFromAidl(info.metadata, &block))
+            request.metadata.reset(VYNMetadata::copyMetadata(block));
+        VYN_LOGD(HW_JPEG, "result.end(), %s, pMetadata %p", keepsMetadata() ? "copy meta" : "no copy",
+                 static_cast<void*>(request.metadata.get()));
     }
     for (const StreamBuffer& buffer : info.buffers) {
         if (!request.awaited.contains({buffer.streamId, buffer.bufferId})) {
             VYN_LOGW(HW_JPEG, "is not the same buffer as request");
+            VYN_LOGD(HW_JPEG, "containsTheSameBuffers result streamId  %d bufferId  %lld", buffer.streamId,
+                     static_cast<long long>(buffer.bufferId));
+            for (const auto& [stream, id] : request.awaited)
+                VYN_LOGD(HW_JPEG, "containsTheSameBuffers request streamId  %d bufferId  %lld", stream,
+                         static_cast<long long>(id));
             continue;
         }
         request.returned.emplace(buffer.streamId, buffer.bufferId);
@@ -51,18 +61,20 @@ void OfflineCameraClient::finish(std::unique_lock<std::mutex>& lock, int frameNu
         lock.lock();
     }
     request.state = request.isDamaged ? FAILED : DONE;
+    sIsHanging = false;
     VYN_LOGI(HW_JPEG, "result notifty");
     m_resultCond.notify_all();
 }
 
 void OfflineCameraClient::processOfflineResult(const std::vector<OfflineCaptureResult>& results) {
     VYN_TRACE("processOfflineResult");
-    sIsHanging = false;
     std::unique_lock lock(m_lock);
     for (const OfflineCaptureResult& result : results) {
         const FrameInfo& info = result.outputFrameInfo;
         VYN_LOGD(HW_JPEG, "outframeinfo numPartialMetadata %d frame number %d buffer size %zu, m_opMode: %d",
                  info.numPartialMetadata, result.frameNumber, info.buffers.size(), m_opMode);
+        VYN_LOGD(HW_JPEG, "inframeinfo numPartialMetadata %d frame numbrer %d buffer size %zu",
+                 result.inputFrameInfo.numPartialMetadata, result.frameNumber, result.inputFrameInfo.buffers.size());
         const auto found = m_inflightRequests.find(result.frameNumber);
         if (found == m_inflightRequests.end() || found->second.state != SENT) continue;  // nobody awaits it any more
         InflightRequest& request = found->second;
@@ -83,18 +95,24 @@ OfflineCameraClient::InflightRequests OfflineCameraClient::takeInflightRequests(
         return std::any_of(m_inflightRequests.begin(), m_inflightRequests.end(),
                            [state](const auto& entry) { return entry.second.state == state; });
     };
+    if (has(SENT)) VYN_LOGI(HW_JPEG, "waitForResult wait_for condtion trigger");
     while (has(HANDING_OVER) || (has(SENT) && isConnected() && std::chrono::steady_clock::now() < end)) {
         end = sIsHanging ? std::min(end, std::chrono::steady_clock::now() + kPatienceWithHanging) : latest;
         m_resultCond.wait_for(lock, kGlance);
     }
     if (has(SENT)) {
         sIsHanging = isConnected();
+        if (m_callback) m_callback->acceptLatePictures(latest);
         m_openedIn = 0;  // the next request gets a session that waits for nothing
     }
     for (const auto& [number, request] : m_inflightRequests) {
         const int status = request.state == SENT ? -ETIMEDOUT : 0;
         VYN_LOGI(HW_JPEG, "client %s frame %d waitForResult status is %d", name(), number, status);
-        if (request.state != DONE) VYN_LOGE(HW_JPEG, "not receive result frame, please check it");
+        if (request.state != DONE)
+            VYN_LOGE(HW_JPEG, "not receive result frame, please check it");
+        else
+            VYN_LOGD(HW_JPEG, "result completed outputResult->second.buffers.size %zu, pMeta: %p",
+                     request.returned.size(), static_cast<void*>(request.metadata.get()));
     }
     return std::exchange(m_inflightRequests, {});
 }

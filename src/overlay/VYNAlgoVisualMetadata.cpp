@@ -57,7 +57,8 @@ private:
 
 // Sensors that take a long and a short exposure at once tell of both.
 void readDolExposure(const FrameMetadataReader& frame, const decisionResult_info_t& result, drawPreInfo& info) {
-    constexpr int kSensorModes[] = {3, 4, 7}, kFeatures[] = {50, 66, 73, 74};
+    constexpr int kSensorModes[] = {3, 4, 7};
+    constexpr int kFeatures[] = {FEATURE_TYPE_TR2D, FEATURE_TYPE_TRIZ2D, FEATURE_TYPE_TRFB2D, FEATURE_TYPE_TRIZ2DQBC};
     const int mode = VYNParamsHolder::get<int>(result.resultVector, "previewdecision_sensor_mode", -1);
     const auto has = [](const auto& list, int value) {
         return std::find(std::begin(list), std::end(list), value) != std::end(list);

@@ -14,6 +14,7 @@ PendingJob::PendingJob(int64_t id, RecordRef work, std::shared_ptr<PreProcPipeli
       accessor(std::move(gate)),
       mReleased(std::move(released)) {
     VYN_LOGE(LOGIC, "[ PendingJob ] [%ld]: construct", long{jobId});
+    pipeline->addUser();
 }
 
 PendingJob::~PendingJob() {

@@ -121,33 +121,50 @@ void VYNPreProcessor::RefProcessorObserver::onStartCapture(PictralData* start) {
     const auto nodes = mOwner.mDispatcher->nodesFor(start);
     for (const auto& node : nodes) node->addUser();
     callNodes(*mOwner.mCalls, nodes, *start, &PreProcPipelineNode::init);
+    {
+        const std::lock_guard lock(mStartedMutex);
+        mStarted[start->identity] = nodes;
+    }
     mOwner.mTasks->start();
 }
 
-void VYNPreProcessor::RefProcessorObserver::onRefGenerated(PictralData* capture) {
-    if (!capture || !isNeedPreProcess(*capture)) {
-        VYN_LOGI(PRE_PROC, "[ RefObserver ] no need pre process");
-        return;
+// A request may turn out to need no mask.
+void VYNPreProcessor::RefProcessorObserver::releaseStarted(const PictralData& capture) {
+    std::vector<std::shared_ptr<PreProcPipelineNode>> nodes;
+    {
+        const std::lock_guard lock(mStartedMutex);
+        if (auto started = mStarted.extract(capture.identity)) nodes = std::move(started.mapped());
     }
-    const auto jobId = static_cast<long long>(capture->identity);
+    callNodes(*mOwner.mCalls, std::move(nodes), capture, &PreProcPipelineNode::unInit);
+}
+
+void VYNPreProcessor::RefProcessorObserver::onRefGenerated(PictralData* capture) {
+    if (capture && isNeedPreProcess(*capture))
+        queueJob(*capture);
+    else
+        VYN_LOGI(PRE_PROC, "[ RefObserver ] no need pre process");
+    if (capture) releaseStarted(*capture);  // the job is a user itself
+}
+
+void VYNPreProcessor::RefProcessorObserver::queueJob(PictralData& capture) {
+    const auto jobId = static_cast<long long>(capture.identity);
     const std::lock_guard lock(mOwner.mLock);
-    std::shared_ptr<PreProcPipeline> pipeline = mOwner.mDispatcher->getPipeline(capture);
+    std::shared_ptr<PreProcPipeline> pipeline = mOwner.mDispatcher->getPipeline(&capture);
     if (!pipeline) {
         VYN_LOGE(PRE_PROC, "[ RefObserver ] job[%lld], cannot get pre proc pipeline!", jobId);
         return;
     }
     VYN_LOGI(PRE_PROC, "[ RefObserver ] job[%lld], get %s", jobId, pipeline->toString().c_str());
     VYN_TRACE("onRefGenerated_%lld", jobId);
-    RecordRef copy = copyDataForPreprocess(*capture);
+    RecordRef copy = copyDataForPreprocess(capture);
     if (!copy) {
         VYN_LOGE(PRE_PROC, "[ RefObserver ] job[%lld], no reference frame", jobId);
-        callNodes(*mOwner.mCalls, mOwner.mDispatcher->nodesFor(capture), *capture, &PreProcPipelineNode::unInit);
         return;
     }
     copy->pAlgoInterface = mOwner.mAlgos;
     copy->pParamsHolder->set("capture_pre_proc", "1");
     mOwner.mData->addPendingJob(std::move(copy), std::move(pipeline),
-                                std::make_unique<Accessor>(mOwner.mDataCallback, capture->identity));
+                                std::make_unique<Accessor>(mOwner.mDataCallback, capture.identity));
 }
 
 // Of the capture's frames only the reference, and its companion of the other camera. Null without one.
@@ -196,6 +213,7 @@ void VYNPreProcessor::RefProcessorObserver::onRefCancelled(std::vector<params_ke
     const RecordRef record = newRecord();
     for (const auto& [key, value] : list) record->pParamsHolder->set(key, value);
     record->cameraId = record->param("camera_id", 0);
+    record->identity = record->param<int64_t>("identity", 0);
     const std::string mode = record->param("capture_mode");
     record->capMode = getVYNCapMode(mode, record->cameraId);
     VYN_LOGI(PRE_PROC, "captureMode=%d, cameraModeName=%s, cameraId=%d", record->capMode, mode.c_str(),
@@ -204,9 +222,8 @@ void VYNPreProcessor::RefProcessorObserver::onRefCancelled(std::vector<params_ke
         VYN_LOGI(PRE_PROC, "[ DeferJobListener ] return");
         return;
     }
-    const std::lock_guard lock(mOwner.mLock);
     record->algoFlag = algoListStringToAlgoTypeVec(record->param("capture_algo_list"));
-    callNodes(*mOwner.mCalls, mOwner.mDispatcher->nodesFor(record.get()), *record, &PreProcPipelineNode::unInit);
+    releaseStarted(*record);
 }
 
 void VYNPreProcessor::RefProcessorObserver::setQuickTaskBlock(bool isBlocked) {

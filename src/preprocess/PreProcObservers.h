@@ -17,9 +17,14 @@ public:
     void setQuickTaskBlock(bool isBlocked) override;
 
 private:
+    void queueJob(PictralData& capture);
+    void releaseStarted(const PictralData& capture);
     VYNPreProcessorCore::RecordRef copyDataForPreprocess(const PictralData& source) const;
 
     VYNPreProcessor& mOwner;
+    std::mutex mStartedMutex;
+    // What each capture's start initialised, until its request.
+    std::map<int64_t, std::vector<std::shared_ptr<VYNPreProcessorCore::PreProcPipelineNode>>> mStarted;
 };
 
 class VYNPreProcessor::DeferJobListener : public IDeferJobListener {

@@ -99,6 +99,10 @@ bool KelmarDepthPreProcNode::doProcess(PictralData* data) {
 
 // ---- the steps of a job
 
+void PreProcPipeline::addUser() {
+    for (const auto& node : mNodes) node->addUser();
+}
+
 void PreProcPipeline::unInit(PictralData* data) {
     const std::lock_guard lock(mRunMutex);
     VYN_LOGI(PRE_PROC, "E");

@@ -80,6 +80,7 @@ private:
 class PreProcPipeline {
 public:
     void addNode(std::shared_ptr<PreProcPipelineNode> node) { mNodes.push_back(std::move(node)); }
+    void addUser();  // of each step; unInit takes it back
     void unInit(PictralData* data);
     PreProcResultType process(PictralData* data);
     void cancel();  // the run notices before and after each step

@@ -29,13 +29,25 @@ uint64_t bytesOfPlanes(const ImageHead& head) {
     return total;
 }
 
+// The rows of each plane are as long and as many as the image needs.
+bool holdsImage(const ImageHead& head) {
+    const PixelLayout& layout = pixelLayout(head.bufferFormat);
+    const uint64_t row =
+        head.bufferFormat == kRaw10 ? uint64_t{head.width} * 5 / 4 : uint64_t{head.width} * layout.sampleBytes;
+    for (uint32_t i = 0; i < head.planeCount; ++i) {
+        const bool isChroma = i > 0, isNarrow = isChroma && layout.chroma == Chroma::Planes;
+        if (head.rowStride[i] < row >> isNarrow || head.rows[i] < head.height >> isChroma) return false;
+    }
+    return true;
+}
+
 bool isPacked(const ImageHead& head) { return head.bufferFormat == kRaw16 && head.format != kRaw16; }
 
 // The pixels fill the rest of the entry, at most the padding of the last row is missing, and there is half a byte at
 // least for each: no buffer is made for less.
 bool isSound(const ImageHead& head, uint64_t left) {
     return head.width > 0 && head.height > 0 && head.planeCount > 0 && head.planeCount <= 4 && head.size == left &&
-           uint64_t{head.width} * head.height / 2 <= left &&
+           uint64_t{head.width} * head.height / 2 <= left && holdsImage(head) &&
            (isPacked(head) || bytesOfPlanes(head) < left + head.rowStride[head.planeCount - 1]);
 }
 

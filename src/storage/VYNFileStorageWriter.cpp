@@ -3,11 +3,11 @@
 #include "storage/VYNFileStorage.h"
 
 #include "base/AppMessages.h"
+#include "base/VYNDeferJobBoostMgr.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
-#include "deferred/VYNDeferJobBoostMgr.h"
 #include "model/CameraMap.h"
 #include "model/CaptureKind.h"
 #include "model/PixelFormats.h"

@@ -52,7 +52,10 @@ TEST(Text, ReadsNumbersOfListsAndReplies) {
     EXPECT_EQ(convertString2Set("3, -1,,x,4y,3,99999999999999999999"), (std::set<int64_t>{-1, 3}));
     EXPECT_EQ(convertVector2String({"a", "", "b"}), "a,,b");
 
-    const std::vector<params_key_value_t> params{{"w", "12px"}, {"w", "13"}, {"t", "text"}};
+    std::vector<params_key_value_t> params{{"w", "12px"}, {"w", "13"}};
+    map2Vec({{"t", "text"}, {"a", ""}}, params);
+    ASSERT_EQ(params.size(), 4u);
+    EXPECT_EQ(params[2].key + params[3].key, "at");
     EXPECT_EQ(getValue(params, "w", 5), 12);
     EXPECT_EQ(getValue(params, "t", 5), 0);
     EXPECT_EQ(getValue(params, "h", 5), 5);

@@ -3,7 +3,7 @@
 #include "capture/CaptureTest.h"
 
 #include "base/VYNTimer.h"
-#include "capture/AlgoUnitStatusMgr.h"
+#include "model/AlgoUnitStatusMgr.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNDump.h>
@@ -257,6 +257,28 @@ TEST_F(Frames, CountOnceWithTheirTuningData) {
         frame(2);
         EXPECT_TRUE(control.waitForCall("process mfll"));
         EXPECT_TRUE(end());
+        ++identity, ++sequence;
+    }
+}
+
+// Metadata may name a camera that takes no part, and frames may be missing.
+TEST_F(Frames, OfAnotherCameraThanTheNamedOneBecomeThePicture) {
+    bind();
+    always = {{"master_role", std::to_string(IMAGE_ROLE_THIRD)}};
+    std::vector<int64_t> merged;
+    control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* record) {
+                   for (int i = 0; i < record->frameNum; ++i)
+                       merged.push_back(record->vynInputBuff[i].imageBuffer ? record->vynInputBuff[i].frameId : 0);
+                   return 0;
+               }});
+    for (const int frames : {4, 3}) {
+        start(4);
+        for (int i = 1; i <= frames; ++i) frame(i);
+        EXPECT_TRUE(end());
+        EXPECT_THAT(merged, ElementsAre(1, 2, 3, 4));
+        ASSERT_FALSE(messages(0).empty());
+        EXPECT_NE(messages(0).back().results[0].imageWidth, 0u);
+        EXPECT_EQ(messages(0).back().results[0].timeStamp, identity);
         ++identity, ++sequence;
     }
 }

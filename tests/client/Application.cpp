@@ -10,7 +10,9 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
+#include <string_view>
 #include <thread>
 
 using testing::ElementsAre;
@@ -145,6 +147,41 @@ TEST_F(Application, MayStartAgainWithoutARequest) {
         EXPECT_EQ(frame(params, 2), HOLD);
     }
     send(APP_CMD_CLEAR);
+}
+
+// A request may come twice, and frames for the second stage of a photo beside those of the next one.
+TEST_F(Application, GetsEveryPhotoWhateverTheOrderOfItsCalls) {
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               R"({"com.kelmar.vyn.support.reprocess": {"type": "int", "value": [1]}})");
+    begin();
+    const auto addFrames = [this](const auto& params) {
+        for (const int number : {1, 2}) EXPECT_EQ(frame(params, number), HOLD);
+    };
+    // After the first stage of a photo: "a" its frames, "A" its request. Of the next one: "s" its start, "b" its frames,
+    // "B" its request. "x" clears both.
+    const std::pair<const char*, int> kOrders[] = {{"sbAB", 1},  {"sabAB", 2}, {"sbaBA", 2},
+                                                   {"asbAB", 2}, {"asbBA", 2}, {"sabx", 0}};
+    int64_t identity = 0;
+    for (const auto& [order, photos] : kOrders) {
+        SCOPED_TRACE(order);
+        auto first = capture(++identity, 2), next = capture(++identity, 2);
+        first["max_hold_images"] = next["max_hold_images"] = "8";
+        first["capture_mode"] = "professional";
+        first["capture_algo_list"] = "vyn_algo_supernight";
+        start(first);
+        addFrames(first);
+        EXPECT_EQ(request(first), "0");
+        app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT, 2);
+
+        for (const char call : std::string_view(order)) {
+            if (call == 's') start(next);
+            if (call == 'a' || call == 'b') addFrames(call == 'a' ? first : next);
+            if (call == 'A' || call == 'B') request(call == 'A' ? first : next);
+            if (call == 'x') send(APP_CMD_CLEAR);
+        }
+        const auto sent = codes(app.waitForTransaction(TRANSACTION_TO_VISTREL_CLOSE_OBJECT, photos == 1 ? 2 : 4));
+        EXPECT_EQ(std::count(sent.begin(), sent.end(), TRANSACTION_TO_VISTREL_CALLBACK_CAPTURE), photos);
+    }
 }
 
 TEST_F(Application, GetsRefusedFramesBackAtOnce) {

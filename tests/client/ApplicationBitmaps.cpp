@@ -1,6 +1,7 @@
 // Single images of an application, without a capture.
 
 #include "ApplicationTest.h"
+#include "manager/IPUManager.h"
 
 #include <pictral/IpuApi.h>
 #include <pictral/PictralData.h>
@@ -84,6 +85,22 @@ TEST_F(ApplicationBitmaps, ComeBackProcessed) {
     }
     EXPECT_EQ(result(ipu(IPU_CMD_ALGO_UNINIT, "", foreign), "uninit"), "0");
     EXPECT_EQ(result(process(), "processImage"), "-1");
+}
+
+TEST_F(ApplicationBitmaps, HaveAFormatForEachOfTheirCodes) {
+    for (const auto& [code, format] :
+         {std::pair{IPU_FORMAT_RAW10, 37u}, {IPU_FORMAT_P010, 0x7FA30C0Au}, {IpuImageFormat(99), 17u}}) {
+        AHardwareBuffer* image = nullptr;
+        ASSERT_EQ(IPUManager::createImage(image, code, 64, 48), 0);
+        VynBufferDesc desc;
+        camVynBufferDesc(image, &desc);
+        EXPECT_EQ(std::tuple(desc.format, desc.width, desc.height), std::tuple(format, 64u, 48u));
+        const AHardwareBuffer* const gone = image;
+        IPUManager::destroyImage(image);
+        IPUManager::destroyImage(image);
+        EXPECT_EQ(image, nullptr);
+        EXPECT_EQ(standin::stateOf(gone).references, 0);
+    }
 }
 
 // The user may point to one place after the other.

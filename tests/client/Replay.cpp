@@ -67,6 +67,7 @@ TEST_F(Replay, GivesThePictureOfTheRecording) {
 
     beginReplay("case1", "3");
     for (const int64_t identity : {2, 3, 4}) {
+        EXPECT_EQ(simulationAcquireCurrentPreLoadBufCount(), 5 - identity);
         const Result picture = replay(identity);
         EXPECT_EQ(picture.identity, identity);
         EXPECT_NEAR(picture.brightness, 100, 2);

@@ -142,6 +142,37 @@ TEST_F(StoredCaptures, CanBeCancelledAndDeleted) {
     EXPECT_EQ(result().identity, 6);
 }
 
+// Cameras deliver late frames, and an application may ask for a photo again while the next one is taken.
+TEST_F(StoredCaptures, AreNotDisturbedByCallsForOthers) {
+    const KV former = later(1, 1), next = later(2, 2);
+    EXPECT_EQ(start(next), 0);
+    for (const int frameId : {1, 2}) {
+        EXPECT_EQ(frame(former, 9, 200), -1);
+        EXPECT_EQ(request(former), -1);
+        EXPECT_EQ(camVynCancelProcess(id(1), {}), -1);
+        EXPECT_EQ(frame(next, frameId), 0);
+    }
+    EXPECT_EQ(request(next), 0);
+    EXPECT_EQ(command(START, id(2)), 0);
+    EXPECT_NEAR(result().brightness, 100, 2);
+}
+
+TEST_F(StoredCaptures, MayBeTakenWhileASecondStageIsCancelled) {
+    configure({"com.kelmar.vyn.support.reprocess"});
+    mode = "professional";
+    algos = "vyn_algo_supernight";
+    const KV first = capture(1, 1);
+    take(1, 1);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_EQ(frame(first, 2), 0);
+    EXPECT_EQ(start(later(2, 1)), 0);
+    EXPECT_EQ(frame(later(2, 1), 1), 0);
+    camVynCancelProcess(id(1), {});
+    EXPECT_EQ(result().identity, 1) << "its frames come back";
+    EXPECT_EQ(request(later(2, 1)), 0);
+    EXPECT_EQ(number(), 1);
+}
+
 TEST_F(StoredCaptures, AreProcessedAfterALiveOneThatItsCancelCallsStored) {
     EXPECT_EQ(start(capture(1, 1)), 0);
     EXPECT_EQ(frame(capture(1, 1), 1), 0);
@@ -321,6 +352,51 @@ TEST_F(StoredCaptures, HaveTheBaseFrameOfLiveOnes) {
     command(FINISH, id(2));
     standin::property(kForcedBase, nullptr);
     EXPECT_THAT(bases, ElementsAre(2, 2));
+}
+
+// The metadata tell it when several cameras take part.
+TEST_F(StoredCaptures, AreLedByTheCameraOfLiveOnes) {
+    constexpr uint32_t kLeading = 0x80000001;
+    constexpr int32_t kTele = 2;
+    standin::tagTypes({{kLeading, TYPE_INT32}});
+    EXPECT_EQ(camVynInit(nullptr, capture(0, 1),
+                         {{"com.kelmar.vyn.sat.snapshot.master.pipeline", std::to_string(kLeading)}}, nullptr),
+              0);
+    algos = "vyn_algo_mfnr";
+    std::vector<int64_t> first;
+    control().on(PROCESS, ALGO_TYPE_MFNR, {.run = [&](PictralData* data) {
+                     first.push_back(data->vynInputBuff[0].role);
+                     return 0;
+                 }});
+    for (const bool isStored : {false, true}) {
+        const KV params = isStored ? later(2, 4) : capture(1, 4);
+        EXPECT_EQ(start(params), 0);
+        for (const int role : {IMAGE_ROLE_MAIN, IMAGE_ROLE_THIRD})
+            for (int i = 1; i <= 2; ++i) {
+                image_info_t frame = image(i);
+                frame.role = role;
+                const MetaRef tags(allocate_camera_metadata(1, 8));
+                add_camera_metadata_entry(tags.get(), kLeading, &kTele, 1);
+                VYN_FREE(frame.logicMetadata);
+                frame.logicMetadata = VYNMetadata::copyMetadata(tags.get());
+                EXPECT_EQ(add(params, frame), 0);
+            }
+        EXPECT_EQ(request(params), 0);
+        if (isStored) command(START, id(2));
+        EXPECT_EQ(result().message, PICTURE);
+    }
+    command(FINISH, id(2));
+    EXPECT_THAT(first, ElementsAre(IMAGE_ROLE_THIRD, IMAGE_ROLE_THIRD));
+}
+
+// The choice needs no other capture that keeps the hardware ready.
+TEST_F(StoredCaptures, AskTheirAlgorithmForTheBaseFrame) {
+    endGoverner();
+    control().offered[testalgos::PREPROCESS][ALGO_TYPE_MFLL] = true;
+    open();
+    deinit();
+    store(1, 2, {{"quick_jpeg", "true"}, {"is_vyn_parallel_mode", "0"}});
+    EXPECT_THAT(control().calls({"preprocess"}), ElementsAre("preprocess mfll"));
 }
 
 // The files hold only the pixels of a frame. Some algorithms get the frames with the request.

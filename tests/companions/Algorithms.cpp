@@ -3,6 +3,7 @@
 #include "companions/Scene.h"
 
 #include <pictral/PictralData.h>
+#include <pictral/VYNMetadata.h>
 #include <pictral/VYNPreProcessorResult.h>
 #include <pictral/VynBuffer.h>
 #include <pictral/companion/quillalgos.h>
@@ -392,6 +393,26 @@ TEST(Algorithms, RawImagesAreDeveloped) {
         EXPECT_GT(picture.chroma(0, 112, 16), 180);
         EXPECT_LT(picture.chroma(1, 112, 16), 115);
     }
+
+    // The client knows better which filter stands where; and a camera without filters sees no colours.
+    const MetaRef camera(allocate_camera_metadata(2, 64));
+    for (const uint8_t arrangement : {3, 5}) {
+        ASSERT_EQ(
+            0, VYNMetadata::setMetadata(camera.get(), ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT, &arrangement, 1));
+        auto record = recordOf({drawRaw()});
+        record->staticMetadata = camera.get();
+        record->pParamsHolder = VYN_NEW(android::VYNParamsHolderImpl);
+        if (arrangement == 3) record->pParamsHolder->set("dng_bayer_pattern_type", 0);
+        ASSERT_EQ(words(ALGO_TYPE_RAW2YUV).process(record.get()), 0);
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        for (const int i : {0, 1}) EXPECT_NEAR(picture.chroma(i, 16, 16), 128, 2);
+        if (arrangement == 3)
+            EXPECT_GT(picture.chroma(0, 112, 16), 180);
+        else
+            EXPECT_NEAR(picture.chroma(0, 112, 16), 128, 2);
+        record->staticMetadata = nullptr;
+    }
+
     auto picture = recordOf({draw(stillScene, 0)});
     AHardwareBuffer* const image = picture->vynInputBuff[0].imageBuffer;
     EXPECT_EQ(words(ALGO_TYPE_PRE_RAW2YUV).process(picture.get()), 0);

@@ -64,7 +64,7 @@ TEST_F(Decisions, AreRecordedAndReplayed) {
     live.cameraId = 1;
     live.algoFlag = {ALGO_TYPE_MFLL, ALGO_TYPE_HDR};
     live.staticMetadata = metadata;
-    VYNDump::dumpInitParam(&live, CAP_MODE_FRONT_PORTRAIT);
+    EXPECT_EQ(VYNDump::dumpInitParam(&live, CAP_MODE_FRONT_PORTRAIT), 0);
 
     EXPECT_EQ(VYNDump::dumpInputInfo(metadata, {{"a", "1"}, {"b", "2"}, {"a", "3"}}), 0);
     decisionResult_info_t first = resultOf("common", 6);

@@ -229,6 +229,11 @@ TEST_F(Simulation, DecisionsMayNameAnotherCase) {
     EXPECT_EQ(running(), "a");
     EXPECT_TRUE(change("b"));
     EXPECT_EQ(running(), "b");
+    simulationDeinit(SIMULATION_REPLAY);
+    EXPECT_EQ(running(), "b");
+    simulationDeinit(SIMULATION_RECORD);
+    EXPECT_EQ(running(), "");
+    EXPECT_TRUE(change("c"));
     EXPECT_TRUE(change("../../b", true));
     EXPECT_EQ(running(), "");
 }

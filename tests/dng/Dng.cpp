@@ -80,8 +80,16 @@ TEST_F(DngTest, ACameraWithoutColoursMakesGrayPictures) {
     makeRaw();
     ASSERT_EQ(0, write());
     EXPECT_EQ("256", tags()["SubIFD1:BlackLevel"]);
-    EXPECT_THAT(read("dcraw -i -v"), HasSubstr("Raw colors: 1"));
-    EXPECT_EQ(sampleAt(100, 80, 0), develop("-D -4 -t 0").at(100, 80, 1)[0]);
+    const auto expectGray = [this] {
+        EXPECT_THAT(read("dcraw -i -v"), HasSubstr("Raw colors: 1"));
+        EXPECT_EQ(sampleAt(100, 80, 0), develop("-D -4 -t 0").at(100, 80, 1)[0]);
+    };
+    expectGray();
+    phone.library("/odm/lib64/libquilldng.so", COMPANIONS_DIR "/libquilldng.so");
+    switchOn({"com.kelmar.vyn.dngsdk.compress.enable"});
+    EXPECT_EQ(0, dngCodecRegister(nullptr));
+    ASSERT_EQ(0, write());
+    expectGray();
 }
 
 // Everything that a camera may tell beside what every DNG needs.
@@ -204,12 +212,13 @@ TEST_F(DngTest, TheShotIsDescribed) {
 }
 
 // In memory, and with a preview that is no JPEG.
-TEST_F(DngTest, CallersMayGiveADescriptionAndAPreviewOfTheirOwn) {
+TEST_F(DngTest, CallersMayGiveADescriptionAPlaceAndAPreviewOfTheirOwn) {
     makeRaw();
     DNGCreator creator;
     creator.overrideMeta(kWidth, kHeight, data);
     creator.fillExifData(data);
     creator.setDescription("a wall");
+    creator.setGpsTags({{{52, 1}, {30, 1}, {0, 100}}, {{13, 1}, {15, 1}, {0, 100}}, {}, {}, "N", "E", 0, ""});
     Bytes preview(20 * 10 * 3);
     std::iota(preview.begin(), preview.end(), 0);
     EXPECT_NE(0, creator.setThumbnail(preview.data(), 0, 20, 10, android::THUMBNAIL_RGB));
@@ -222,6 +231,8 @@ TEST_F(DngTest, CallersMayGiveADescriptionAndAPreviewOfTheirOwn) {
     std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(dng.data()), std::streamsize(size));
     auto found = tags();
     EXPECT_EQ("a wall", found["IFD0:ImageDescription"]);
+    EXPECT_EQ("52.5 13.25", found["Composite:GPSPosition"]);
+    EXPECT_THAT(found, Not(Contains(Key("GPS:GPSTimeStamp"))));
     EXPECT_EQ("2", found["SubIFD:PhotometricInterpretation"]);
     const auto at = dng.begin() + std::stoi(found["SubIFD:StripOffsets"]);
     EXPECT_EQ(preview, Bytes(at, at + std::stoi(found["SubIFD:StripByteCounts"])));
@@ -246,16 +257,44 @@ TEST_F(DngTest, SensitivitiesAreStandardOnes) {
         ASSERT_EQ(0, write());
         EXPECT_EQ(each.shown, tags()["ExifIFD:ISO"]);
     }
+    std::vector<int32_t> wider(20, 100);  // as long as the camera likes; the last one counts
+    wider.back() = 10'000;
+    ExifTest::tags["com.kelmar.pro.extension.iso.range"] = 0x80001000;
+    standin::tagTypes({{0x80001000, TYPE_INT32}});
+    ASSERT_EQ(0, VYNMetadata::setMetadata(camera.get(), 0x80001000, wider.data(), int(wider.size())));
+    ASSERT_EQ(0, write());
+    EXPECT_EQ("10000", tags()["ExifIFD:ISO"]);
 }
 
-TEST_F(DngTest, AnImageWithPixelsAroundItSaysSo) {
+// The sensor's border sees no picture. An image has it or not; bad pixels are told by their place in the whole array.
+TEST_F(DngTest, BordersOfTheSensorAreNoPicture) {
+    makeRaw();
+    setAll(ANDROID_STATISTICS_HOT_PIXEL_MAP, std::vector<int32_t>{18, 24});
+    setAll(ANDROID_LENS_INTRINSIC_CALIBRATION, std::vector<float>{300, 300, kWidth / 2, kHeight / 2, 0});
+    setAll(ANDROID_LENS_DISTORTION, std::vector<float>{0, 0, 0, 0, 0});
+    const auto expectRightPlaces = [&](const char* area) {
+        ASSERT_EQ(0, write());
+        EXPECT_EQ(area, tags()["SubIFD1:ActiveArea"]);
+        Opcodes list{binary("SubIFD1:OpcodeList2")}, lens{binary("SubIFD1:OpcodeList3")};
+        ASSERT_EQ(1u, list.next<uint32_t>());
+        list.opcode();
+        EXPECT_THAT(list.numbers(5), ElementsAre(0, 1, 0, 20, 10));
+        lens.at = 4 + 16 + 4;
+        EXPECT_EQ(1, lens.next<double>()) << "a lens that bends nothing";
+    };
+    setOfCamera<int32_t>(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE, {kWidth + 16, kHeight + 8});
+    setOfCamera<int32_t>(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE, {8, 4, kWidth, kHeight});
+    expectRightPlaces("0 0 240 320");
+    setOfCamera<int32_t>(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE, {kWidth, kHeight});
+    setOfCamera<int32_t>(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE, {8, 4, kWidth - 16, kHeight - 8});
+    expectRightPlaces("4 8 236 312");
+
+    setOfCamera<int32_t>(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE, {2 * kWidth, 2 * kHeight});
     setOfCamera<uint8_t>(ANDROID_REQUEST_AVAILABLE_CAPABILITIES, {0, 16});
     setOfCamera<int32_t>(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE_MAXIMUM_RESOLUTION, {kWidth, kHeight});
     setOfCamera<int32_t>(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE_MAXIMUM_RESOLUTION,
                          {8, 4, kWidth - 16, kHeight - 8});
-    makeRaw();
-    ASSERT_EQ(0, write());
-    EXPECT_EQ("4 8 236 312", tags()["SubIFD1:ActiveArea"]);
+    expectRightPlaces("4 8 236 312");
     const Developed samples = develop("-D -4 -t 0");
     EXPECT_EQ(kWidth - 16, samples.width);
     EXPECT_EQ(sampleAt(8, 4, 0), samples.at(0, 0, 1)[0]);
@@ -295,6 +334,51 @@ TEST_F(DngTest, AFileThatCannotBeMadeIsEmptyAndReported) {
     set(ANDROID_SENSOR_EXPOSURE_TIME, int64_t{1});
     setOfCamera<uint8_t>(ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT, {5});  // of a camera that sees colours
     EXPECT_NE(0, write());
+}
+
+// A developer makes the same picture of both files, and knows as much of it.
+TEST_F(DngTest, CompressedFilesTellTheSame) {
+    phone.library("/odm/lib64/libquilldng.so", COMPANIONS_DIR "/libquilldng.so");
+    constexpr camera_metadata_rational_t one{1, 1}, none{0, 1}, less{9, 10};
+    setOfCamera(ANDROID_SENSOR_CALIBRATION_TRANSFORM1, {less, none, none, none, one, none, none, none, one});
+    setOfCamera<int32_t>(ANDROID_LENS_INFO_SHADING_MAP_SIZE, {3, 2});
+    setOfCamera<int32_t>(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE, {kWidth, kHeight});
+    setOfCamera<int32_t>(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE, {8, 4, kWidth - 16, kHeight - 8});
+    setAll(ANDROID_STATISTICS_LENS_SHADING_MAP, std::vector<float>(24, 1.5f));
+    setAll(ANDROID_STATISTICS_HOT_PIXEL_MAP, std::vector<int32_t>{18, 24});
+    setAll(ANDROID_LENS_INTRINSIC_CALIBRATION, std::vector<float>{300, 300, kWidth / 2, kHeight / 2, 0});
+    setAll(ANDROID_LENS_DISTORTION, std::vector<float>{0.1f, 0, 0, 0, 0});
+    setAll(ANDROID_SENSOR_PROFILE_TONE_CURVE, std::vector<float>{0, 0, 0.5f, 0.7f, 1, 1});
+    setAll(ANDROID_SENSOR_PROFILE_HUE_SAT_MAP, std::vector<float>(2 * 36 * 20 * 20 * 3, 1));
+    set(ANDROID_SENSOR_EXPOSURE_TIME, int64_t{5'000'000'000'000});
+    set(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST, int32_t{200});
+    makeRaw();
+    std::map<std::string, std::string> told[2];
+    Bytes corrections[2][2];
+    std::string samples[2];
+    for (const int isCompressed : {0, 1}) {
+        if (isCompressed) switchOn({"com.kelmar.vyn.dngsdk.compress.enable"});
+        EXPECT_EQ(0, dngCodecRegister(nullptr));
+        ASSERT_EQ(0, write());
+        EXPECT_EQ(isCompressed ? "7" : "1", tags()["IFD0:Compression"]);
+        told[isCompressed] = tags();
+        corrections[isCompressed][0] = binary("IFD0:OpcodeList2");
+        corrections[isCompressed][1] = binary("IFD0:OpcodeList3");
+        samples[isCompressed] = develop("-D -4 -t 0").samples;
+    }
+    EXPECT_EQ(0, dngCodecUnRegister());
+    EXPECT_FALSE(corrections[0][0].empty() || corrections[0][1].empty());
+    EXPECT_TRUE(samples[0] == samples[1]);
+    EXPECT_EQ(corrections[0][0], corrections[1][0]);
+    EXPECT_EQ(corrections[0][1], corrections[1][1]);
+    EXPECT_THAT(told[1]["ExifIFD:ExposureTime"], StartsWith("5000"));
+    for (const char* tag :
+         {"IFD0:ActiveArea", "IFD0:DefaultCropSize", "IFD0:BaselineExposure", "IFD0:ColorMatrix1",
+          "IFD0:CameraCalibration1", "IFD0:AsShotNeutral", "IFD0:BlackLevel", "IFD0:WhiteLevel", "IFD0:Orientation",
+          "ExifIFD:ExposureTime", "Composite:GPSPosition", "Composite:GPSDateTime"}) {
+        EXPECT_NE("", told[0][tag]) << tag;
+        EXPECT_EQ(told[0][tag], told[1][tag]) << tag;
+    }
 }
 
 // The companion library makes smaller files of the same samples.

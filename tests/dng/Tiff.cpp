@@ -138,6 +138,28 @@ TEST(Tiff, FieldsThatNoReaderWouldUnderstandAreRefused) {
     EXPECT_EQ(BAD_VALUE, writer.write(&out, Endianness::LITTLE)) << "an empty directory";
 }
 
+TEST(Tiff, AWriterMayKnowFieldsOfItsOwn) {
+    constexpr TagDefinition own[] = {{0x9004, "Own", TagType::SHORT, 2, Endianness::UNDEFINED},
+                                     {tag::Make, "OwnMake", TagType::ASCII, 0, Endianness::UNDEFINED}};
+    TiffWriter writer({own, kDngTags});
+    const uint16_t values[] = {1, 2};
+    ASSERT_EQ(0, writer.addIfd(0));
+    EXPECT_EQ(0, writer.addEntry(0x9004, 2, values, 0));
+    EXPECT_EQ(TagType::SHORT, writer.getDefaultType(0x9004));
+    EXPECT_EQ(2u, writer.getDefaultCount(0x9004));
+    EXPECT_STREQ("OwnMake", writer.getTagName(tag::Make)) << "the first table decides";
+    EXPECT_STREQ("Model", writer.getTagName(tag::Model));
+    EXPECT_FALSE(writer.checkIfDefined(0x9005));
+    EXPECT_EQ(nullptr, writer.getTagName(0x9005));
+
+    const auto ifd = std::make_shared<TiffIfd>(7);
+    std::shared_ptr<const TiffEntry> entry;
+    EXPECT_EQ(BAD_VALUE, writer.buildEntry(tag::GPSInfo, {ifd, ifd}, entry));
+    EXPECT_EQ(TiffWriter::BAD_TYPE, writer.buildEntry(tag::Model, {ifd}, entry));
+    ASSERT_EQ(0, writer.buildEntry(tag::GPSInfo, {ifd}, entry));
+    EXPECT_EQ(ifd->getSize(), entry->getSize());
+}
+
 TEST(Tiff, StreamsStopAtTheEndOfTheirMemory) {
     uint8_t memory[10], read[10];
     const Bytes source(12, 5);

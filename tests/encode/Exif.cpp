@@ -187,7 +187,10 @@ TEST_F(Exif, PositionsComeFromTheClientOrTheCamera) {
     param("gps_time", "0");
     fill();
     EXPECT_EQ(0, record->hasGpsPosition + record->hasGpsTime);
-    const double coordinates[] = {48.5, 9, 300};
+    double coordinates[] = {NAN, 9, 300};
+    ASSERT_EQ(0, VYNMetadata::setMetadata(data.logicMetadata[0], ANDROID_JPEG_GPS_COORDINATES, coordinates, 3));
+    EXPECT_EQ(0, fill().hasGpsPosition);
+    coordinates[0] = 48.5;
     ASSERT_EQ(0, VYNMetadata::setMetadata(data.logicMetadata[0], ANDROID_JPEG_GPS_COORDINATES, coordinates, 2));
     EXPECT_EQ(0, fill().hasGpsPosition);
     ASSERT_EQ(0, VYNMetadata::setMetadata(data.logicMetadata[0], ANDROID_JPEG_GPS_COORDINATES, coordinates, 3));

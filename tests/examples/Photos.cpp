@@ -234,6 +234,8 @@ TEST_F(SampleClient, APhotoBecomesWhatTheSensorSaw) {
     for (size_t i = 0; i < 3 * kWidth * kHeight; ++i) sums[i % 3] += *(picture.end() - 3 * kWidth * kHeight + i);
     for (const double sum : sums) EXPECT_NEAR(sum / (kWidth * kHeight), 118, 3);
 
+    EXPECT_EQ(shell("exiftool -n -b -BaselineExposure pictral-capture.dng | grep -x 0"), 0) << "no brighter than that";
+
     // The same samples by transactions, and of a stored capture.
     ASSERT_EQ(shell("dcraw -D -4 -c pictral-capture.dng > samples"), 0);
     EXPECT_EQ(run("--application --raw -o application.dng photo.jpg"), 0) << log();

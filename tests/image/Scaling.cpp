@@ -105,6 +105,20 @@ TEST(Scaling, KeepsWhatIsInThePicture) {
             }
 }
 
+TEST(Scaling, WhiteStaysWhite) {
+    const Phone phone;
+    for (const uint32_t format : {kNv21, kYv12, kP010})
+        for (const auto& [width, height] : {std::pair{150, 120}, {148, 118}, {100, 80}, {20, 14}}) {
+            SCOPED_TRACE(testing::Message() << format << ", " << width << " x " << height);
+            Image in(format, 300, 240), out(format, width, height);
+            for (int y = 0; y < in.height(); ++y)
+                for (int x = 0; x < in.width(); ++x) in.set(x, y, {255, 128, 128});
+            ASSERT_EQ(VYNFormatConverter::scale(in.planes(), out.planes(), nullptr, false), 0);
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x) ASSERT_EQ(out.at(x, y), (std::array{255, 128, 128})) << x << ", " << y;
+        }
+}
+
 TEST(Scaling, ACropStaysInsideTheImage) {
     const Phone phone;
     const struct {

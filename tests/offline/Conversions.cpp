@@ -1,6 +1,7 @@
 // What goes to the camera service and comes back, in its own forms.
 
 #include "offline/HardwareTest.h"
+#include "offline/OfflineCameraClient.h"
 #include "offline/OfflineConversions.h"
 
 #include <cutils/native_handle.h>
@@ -56,6 +57,14 @@ TEST_F(Conversions, FailuresSayWhatTheyAre) {
         EXPECT_EQ(status.getServiceSpecificError(), code);
         EXPECT_STREQ(status.getMessage(), text);
     }
+}
+
+TEST_F(Conversions, TheServiceSaysWhichStepsItHas) {
+    EXPECT_TRUE(OfflineCameraClient::getSupportedOpModes().empty()) << "not connected yet";
+    registerHardware();
+    const auto modes = OfflineCameraClient::getSupportedOpModes();
+    EXPECT_EQ(std::count(modes.begin(), modes.end(), OFFLINERAW2RAW), 1);
+    EXPECT_EQ(std::count(modes.begin(), modes.end(), OFFLINEQLL), 0);
 }
 
 // Of a result of one camera, the capture as a whole takes over a few tags; the tone curve only for images that need it.

@@ -127,12 +127,12 @@ TEST_F(HardwareEncoder, FailuresCostNoPictureAndNotTheNextOne) {
 
 // The long wait comes once: a capture with several steps would be given up, and so would one that waits for the encoder
 // while another capture has it. The answer of the first picture comes when the second one is awaited, in a session
-// whose frames are counted anew.
+// whose frames are counted anew. Pictures that only take longer than the short wait end it.
 TEST_F(HardwareEncoder, AHangingServiceIsWaitedForOnceAndItsLateAnswerIsDropped) {
     const Jpeg good = encodeInSoftware(kNv21, 200, 100);
     camera.restartFrameNumbers(true);
     camera.behave({.delayMs = 20'500});
-    camera.behave({.reply = OfflineCamera::NONE}, 2);
+    camera.behave({.reply = OfflineCamera::METADATA_ONLY}, 2);
     const auto start = std::chrono::steady_clock::now();
     std::thread other([start, record = std::move(data)] {
         std::this_thread::sleep_until(start + std::chrono::seconds(12));
@@ -146,6 +146,8 @@ TEST_F(HardwareEncoder, AHangingServiceIsWaitedForOnceAndItsLateAnswerIsDropped)
     EXPECT_FALSE(next.isOfHardware);
     EXPECT_GT(decibels(next, good), 40);
 
+    camera.behave({.delayMs = 2'500}, 2);
+    EXPECT_FALSE(encode(kNv21, 200, 100).isOfHardware);
     const Jpeg last = encode(kNv21, 200, 100);
     EXPECT_TRUE(last.isOfHardware);
     EXPECT_GT(decibels(last, good), 40);

@@ -62,7 +62,8 @@ protected:
         control().forgetCalls();
     }
     // A stored capture whose second frame is the reference.
-    void take(int64_t identity, const JobShape& shape = {}, const KV& more = {}) {
+    void take(int64_t identity, const JobShape& shape = {}, const KV& more = {},
+              const std::function<void(VYNParamsHolder&)>& atRequest = {}) {
         PictralData capture;
         VYNParamsHolderImpl params;
         capture.pParamsHolder = &params;
@@ -72,6 +73,7 @@ protected:
         params.set("raw_remosaic_done", "1");  // the image of the quick picture was binned, the frame was not
         for (const auto& [key, value] : more) params.set(key, value);
         preProcessor->getRefObserver()->onStartCapture(&capture);
+        if (atRequest) atRequest(params);
         capture.frameNum = 2;
         for (int i = 0; i < 2; ++i) {
             capture.vynInputBuff[i].imageBuffer = newFrame(i, shape);
@@ -203,6 +205,15 @@ TEST_F(PreProcessor, KeepsNoResultOfAFailure) {
         EXPECT_EQ(replay(identity), 0);
         control().on(PROCESS, kDevelop, {});
     }
+}
+
+// What the start initialised serves nobody then.
+TEST_F(PreProcessor, ReleasesTheAlgorithmWhenTheRequestNeedsNoMask) {
+    take(5, {}, {}, [](VYNParamsHolder& request) { request.set("force_start", "1"); });
+    EXPECT_TRUE(waitFor([] { return control().calls({"uninit kelmar_segment"}).size() == 1; }));
+    take(6, {}, {}, [](VYNParamsHolder&) { control().preProcessing = nullptr; });
+    EXPECT_TRUE(waitFor([] { return control().calls({"uninit kelmar_segment"}).size() == 2; }));
+    EXPECT_EQ(runs(), 0u);
 }
 
 // The client refuses until the replay needs the result.

@@ -432,6 +432,43 @@ TEST_F(QuickPicture, TextureAlgorithmsWorkOnTheGpuOrElseInMemory) {
     EXPECT_THAT(control.calls({"refTexture", "refProcess"}), ElementsAre("refTexture upscale")) << "tried again";
 }
 
+// Each call that needs memory fails once: for the corners, the image, its textures and the result.
+TEST_F(QuickPicture, WithoutMemoryOfTheGpuItIsMadeInMemory) {
+    control.offered[REF_TEXTURE][ALGO_TYPE_UPSCALE] = true;
+    control.on(REF_TEXTURE, ALGO_TYPE_UPSCALE, {.run = invert});
+    control.on(REF_PROCESS, ALGO_TYPE_UPSCALE, {.run = paintWhite});
+    size_t pictures = 0;
+    const auto take = [&](uint32_t format, const char* makeup) {
+        control.forgetCalls();
+        start({ALGO_TYPE_MFNR, ALGO_TYPE_UPSCALE}, {{"capture_feature_type", "3"}, {"makeup_type", makeup}}, format);
+        const uint32_t bytes = paintGrey(record->vynInputBuff[0].imageBuffer);
+        request();
+        awaitPictures(++pictures);
+        EXPECT_GT(sums.back(), 128.0 * bytes) << "white";
+        return control.calls({"refProcess"}).empty();
+    };
+    for (const uint32_t format : {kNv21, kP010}) {
+        int good = -1;
+        do {
+            SCOPED_TRACE(std::to_string(format) + ", " + std::to_string(++good));
+            standin::failGl(good, 1);
+        } while (!take(format, good % 2 ? "1" : ""));  // each with a new context
+        standin::failGl(0, 0);
+        EXPECT_GE(good, 6);
+    }
+
+    // The algorithm had no memory, either.
+    control.on(REF_TEXTURE, ALGO_TYPE_UPSCALE, {.run = [](PictralData*) {
+                   GLuint empty = 0;
+                   glGenFramebuffers(1, &empty);
+                   glBindFramebuffer(GL_FRAMEBUFFER, empty);
+                   glClear(GL_COLOR_BUFFER_BIT);
+                   glDeleteFramebuffers(1, &empty);
+                   return 0;
+               }});
+    for (const uint32_t format : {kNv21, kP010}) EXPECT_FALSE(take(format, ""));
+}
+
 // ---- deferred captures
 
 TEST_F(QuickPicture, ADeferredCaptureAlsoGetsAJpegOfTheFullSize) {

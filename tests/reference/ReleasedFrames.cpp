@@ -96,14 +96,39 @@ TEST_F(ReleasedFrames, OfTheSecondCameraOnlyTheBaseFramesPartnerStays) {
     }
 }
 
-// The algorithms of a parallel capture read its images through a record of their own.
+// The algorithms of a parallel capture read its images through a record of their own; a stored one is still to bring
+// them each frame.
 TEST_F(ReleasedFrames, ImagesThatOthersReadStayOpen) {
-    set("need_call_add_frame", true);
-    addBoth();
-    VYNRefFrameSelector::releaseSlaveBuffer(burst.get(), 0, -1);
-    EXPECT_THAT(closed(), ElementsAre());
-    EXPECT_EQ(burst->appInputImages.size(), 8u);
-    EXPECT_FALSE(VYNRefFrameSelector::canReleaseFrames(burst.get()));
+    for (const bool isRecorded : {false, true}) {
+        SCOPED_TRACE(isRecorded);
+        newCapture();
+        set("need_call_add_frame", true);
+        set("capture_job_type", isRecorded ? 1 : 0);
+        setEvs({0, -6, 0});
+        addBoth();
+        uint64_t bytes = 0;
+        int masters = 4;
+        VYNRefFrameSelector::releaseLastBuffer(burst.get(), bytes, masters);
+        EXPECT_EQ(frames(8), (std::vector<int64_t>{1, 2, 4, 11, 12, 13, 14, isRecorded ? 3 : 0}));
+        EXPECT_EQ(burst->frameNum, 7);
+        VYNRefFrameSelector::releaseSlaveBuffer(burst.get(), 0, masters);
+        if (isRecorded) {
+            EXPECT_EQ(frames(8), (std::vector<int64_t>{1, 2, 4, 11, 12, 13, 14, 3}));
+        }
+        EXPECT_THAT(closed(), ElementsAre());
+        EXPECT_EQ(burst->appInputImages.size(), 8u);
+        EXPECT_FALSE(VYNRefFrameSelector::canReleaseFrames(burst.get()));
+    }
+}
+
+// Also when the metadata name another camera than the one that took it.
+TEST_F(ReleasedFrames, TheOnlyOneIsTheFirstCameras) {
+    for (const int start : {-1, 0}) {
+        newCapture();
+        addFrame(1);
+        VYNRefFrameSelector::releaseSlaveBuffer(burst.get(), 0, start);
+        EXPECT_THAT(frames(burst->frameNum), ElementsAre(1));
+    }
 }
 
 TEST_F(ReleasedFrames, OlderPhonesKeepThePartnerAmongTheFrames) {
@@ -168,16 +193,26 @@ TEST_F(ReleasedFrames, TheSecondCameraHasNoSuchFrame) {
     EXPECT_THAT(frames(8), ElementsAre(1, 2, 3, 4, 11, 12, 13, 0));
 }
 
+// Whatever merges them. One that was kept while they were recorded stays, though another one went.
 TEST_F(ReleasedFrames, ReplaysLeaveTheSameFrameOut) {
-    set("capture_job_type", 1);
-    set("ais_state", 7);
-    setEvs({0, -6, 0});
-    burst->capMode = CAP_MODE_PORTRAIT;
-    burst->algoFlag = {ALGO_TYPE_TURBO_HDR};
-    for (int id = 1; id <= 5; ++id) addFrame(id);
-    burst->releaseInputBuffer(2);
-    VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(burst.get());
-    EXPECT_THAT(frames(burst->frameNum), ElementsAre(1, 2, 4, 5));
+    const struct {
+        AlgoType type;
+        int gone;
+        std::vector<int64_t> left;
+    } cases[] = {{ALGO_TYPE_TURBO_HDR, 2, {1, 2, 4, 5}},
+                 {ALGO_TYPE_SUPERNIGHT, 2, {1, 2, 4, 5}},
+                 {ALGO_TYPE_TURBO_HDR, 3, {1, 2, 3, 0, 5}}};
+    for (const auto& one : cases) {
+        newCapture();
+        set("capture_job_type", 1);
+        set("ais_state", 7);
+        setEvs({0, -6, 0});
+        burst->algoFlag = {one.type};
+        for (int id = 1; id <= 5; ++id) addFrame(id);
+        burst->releaseInputBuffer(one.gone);
+        VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(burst.get());
+        EXPECT_EQ(frames(burst->frameNum), one.left) << one.type;
+    }
 }
 
 // Whatever a portrait is merged with, it was recorded without the second camera's other frames.

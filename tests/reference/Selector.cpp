@@ -119,16 +119,13 @@ TEST_F(Selector, TheCamerasOwnMeasureDecidesForNoiseReduction) {
     const struct {
         std::vector<float> measured;  // below 0: missing
         int index;
-    } cases[] = {{{0.2f, 0.9f, 0.9f}, 1},
-                 {{0.2f, 0.9f, -1}, 0},
-                 {{-1, 0.9f, 0.2f}, 1},
-                 {{0, 0, 0}, 1},
-                 {{0, 0, 0.1f, 0, 0, 0, 0.5f, 0.6f}, 2}};
+    } cases[] = {{{0.2f, 0.9f, 0.9f}, 1}, {{0.2f, 0.9f, -1}, 0},  {{-1, 0.9f, 0.2f}, 1},
+                 {{0, 0, 0}, 1},          {{0.9f, NAN, 0.2f}, 0}, {{0, 0, 0.1f, 0, 0, 0, 0.5f, 0.6f}, 2}};
     for (const auto& one : cases) {
         newBurst();
         for (const float value : one.measured) {
             const int frame = add(picture(false));
-            if (value >= 0) tag(frame, kAnchorTag, value);
+            if (!(value < 0)) tag(frame, kAnchorTag, value);
         }
         burst->algoFlag = {ALGO_TYPE_MFNR};
         set("capture_feature_type", 3);

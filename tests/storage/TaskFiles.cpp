@@ -168,6 +168,29 @@ TEST_F(TaskFiles, WithADamagedByteAreRefusedOrWhole) {
         }
 }
 
+// They would become a wrong picture, and the original would go.
+TEST_F(TaskFiles, WhoseRowsDoNotHoldTheImageAreRefused) {
+    open();
+    storeOne(1);
+    const std::string path = taskPath(1, DEFER_ADD), whole = read(path);
+    GroupHead head;
+    memcpy(&head, &whole[2], sizeof(head));
+    const auto* const entry =
+        std::find_if(head.entries, head.entries + head.count, [](const auto& each) { return each.type == DATA_IMAGE; });
+    ImageHead image;
+    memcpy(&image, &whole[entry->offset], sizeof(image));
+    ASSERT_EQ(image.planeCount, 2u);
+    for (uint32_t ImageHead::*const size : {&ImageHead::width, &ImageHead::height}) {
+        ImageHead other = image;
+        other.*size = 2 * (size == &ImageHead::width ? image.rowStride[0] : image.rows[0]);
+        (size == &ImageHead::width ? other.height : other.width) /= 4;
+        std::string damaged = whole;
+        memcpy(&damaged[entry->offset], &other, sizeof(other));
+        write(path, damaged);
+        EXPECT_EQ(loadFile(path), IO_INVALID_DATA);
+    }
+}
+
 TEST_F(TaskFiles, OfAnotherCallOrJobDoNoHarm) {
     open();
     storeOne(1);

@@ -22,9 +22,9 @@ public:
     bool takes(AHardwareBuffer* image) const;  // YUV images of the context's size
 
     // The slot's image goes into its current texture, and back into its buffer. In a texture it stays until toBuffer.
-    bool toTexture(VYNBufferInfo& slot);  // false, with the image where it is, when the driver refuses the buffer
-    void toBuffer(VYNBufferInfo& slot);
-    void endPicture(VYNBufferInfo& slot);  // toBuffer, and forgets the textures
+    bool toTexture(VYNBufferInfo& slot);   // false, with the image where it is, when the driver refuses the buffer
+    bool toBuffer(VYNBufferInfo& slot);    // false, with the image as it went, when the driver can't give it back
+    void endPicture(VYNBufferInfo& slot);  // behind toBuffer: forgets the textures
 
     BufferRef copyOfTexture(const VYNBufferInfo& slot);  // an image like the slot's; null without memory
 

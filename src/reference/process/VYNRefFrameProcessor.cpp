@@ -4,7 +4,7 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
-#include "capture/AlgoUnitStatusMgr.h"
+#include "model/AlgoUnitStatusMgr.h"
 #include "model/CaptureImages.h"
 #include "model/ExtensionBlocks.h"
 #include "model/Names.h"

@@ -62,8 +62,14 @@ int VYNRefFrameProcessor::getRefBaseType(const VYNParamsHolder& params, int posi
         VYN_LOGE(LOGIC, "unexpected bracketMode %d to get ref frame type", bracketMode);
         return -1;
     }
-    if (isBracketOnly && !isOneOf(featureType, {48, 49, 50, 65, 76})) return -1;
-    if (!isBracketOnly && (zslFrames < 1 || !isOneOf(featureType, {48, 49, 50, 65, 66, 73, 74, 75, 76}))) {
+    if (isBracketOnly && !isOneOf(featureType, {FEATURE_TYPE_TR, FEATURE_TYPE_TRIZ, FEATURE_TYPE_TR2D,
+                                                FEATURE_TYPE_TRIZQBC, FEATURE_TYPE_TRNZSL_IZQBC}))
+        return -1;
+    if (!isBracketOnly &&
+        (zslFrames < 1 ||
+         !isOneOf(featureType,
+                  {FEATURE_TYPE_TR, FEATURE_TYPE_TRIZ, FEATURE_TYPE_TR2D, FEATURE_TYPE_TRIZQBC, FEATURE_TYPE_TRIZ2D,
+                   FEATURE_TYPE_TRFB2D, FEATURE_TYPE_TRIZ2DQBC, FEATURE_TYPE_TRFLQBC, FEATURE_TYPE_TRNZSL_IZQBC}))) {
         VYN_LOGE(LOGIC, "unexpected zslFrameCnt %d or featureType %d for bracketMode: %d", zslFrames, featureType,
                  bracketMode);
         return -1;

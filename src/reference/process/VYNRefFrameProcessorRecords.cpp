@@ -6,9 +6,9 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
-#include "capture/AlgoUnitStatusMgr.h"
 #include "image/AlignSamples.h"
 #include "image/RawInput.h"
+#include "model/AlgoUnitStatusMgr.h"
 #include "model/CaptureImages.h"
 #include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
@@ -366,8 +366,7 @@ void VYNRefFrameProcessor::developRaw(PictralData& record, const PictralData& ca
     // Beside a developed frame there may be a darker raw one. Algorithms that want two get both or none.
     for (int i = 0; i < record.frameNum; ++i) {
         takeOwnCopy(record.vynInputBuff[i], capture);
-        if (!record.vynInputBuff[i].imageBuffer)
-            return VYN_BUFFER_RELEASE(std::exchange(slot.imageBuffer, nullptr));
+        if (!record.vynInputBuff[i].imageBuffer) return VYN_BUFFER_RELEASE(std::exchange(slot.imageBuffer, nullptr));
     }
     if (!isDeveloped) record.algoFlag.insert(record.algoFlag.begin(), ALGO_TYPE_RAW2YUV);
 }

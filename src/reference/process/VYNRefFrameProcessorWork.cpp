@@ -116,9 +116,17 @@ int VYNRefFrameProcessor::doProcess(PictralData& record) {
 // False when one failed: the others don't run then.
 bool VYNRefFrameProcessor::runAlgos(PictralData& record) {
     VYNBufferInfo& slot = record.vynInputBuff[0];
-    const bool isVersion2 = record.param("quick_jpeg_version", 1) == 2;
-    bool isDone = true;
-    for (size_t i = 0; i < record.algoFlag.size() && isDone; ++i) {
+    bool isDone = true, usesGl = mGl && record.param("quick_jpeg_version", 1) == 2;
+    size_t next = 0, firstOnTexture = 0;
+    // What was done on a texture that doesn't come back is done again in memory.
+    const auto toMemory = [&] {
+        if (!mGl || mGl->toBuffer(slot)) return true;
+        usesGl = false;
+        next = firstOnTexture;
+        return false;
+    };
+    while (isDone && (next < record.algoFlag.size() || !toMemory())) {
+        const size_t i = next++;
         const AlgoType type = record.algoFlag[i];
         const AlgoInterfaceFunc* const algo = mAlgoInterface->getWrapperAlgo(type);
         if (!algo || !mIsInitialised[type]) continue;
@@ -127,8 +135,10 @@ bool VYNRefFrameProcessor::runAlgos(PictralData& record) {
             VYN_LOGI(LOGIC, "ignore algoFlag=%d, AlgoName=%s", type, name.c_str());
             continue;
         }
-        const bool onTexture = algo->refProcessTexture && isVersion2 && mGl && mGl->takes(slot.imageBuffer) &&
-                               mGl->toTexture(slot);
+        const bool wasOnTexture = slot.textureId != 0;
+        const bool onTexture =
+            algo->refProcessTexture && usesGl && mGl->takes(slot.imageBuffer) && mGl->toTexture(slot);
+        if (onTexture && !wasOnTexture) firstOnTexture = i;
         if (!onTexture && !algo->refProcess) continue;
 
         AutoTimeCalculater timer("VYNRefFrameProcessor::doProcess::" + name, 0, 0);
@@ -141,7 +151,7 @@ bool VYNRefFrameProcessor::runAlgos(PictralData& record) {
                      "wrapperRefProcess, texture: %d, hardwarebuffer: %p, algoFlag: %d, internalFormat: %d, type: %d",
                      slot.textureId, static_cast<void*>(slot.imageBuffer), type,
                      mGl ? mGl->engine().getInternalFormat() : 0, mGl ? mGl->engine().getType() : 0);
-            if (mGl) mGl->toBuffer(slot);
+            if (!toMemory()) continue;
             isDone = algo->refProcess(&record) == 0;
             if (!isDone) VYN_LOGI(LOGIC, "Processing failed, quick bitamp use tmp or riginal input.");
         }
@@ -177,7 +187,8 @@ void VYNRefFrameProcessor::doDeferPictral(PictralData& record) {
     if (isAlgoEnabled(&record, ALGO_TYPE_WATERMARK) && record.param("quick_jpeg_watermark_process_in_vyn", false))
         for (const auto& [key, finalKey] : kWatermarkPlaces) params.set(key, params.get(finalKey, 0));
     const int cropType = record.param(kCaptureCropType, 0);
-    if (cropType == 1 || cropType == 3) record.upscaleRect = {};  // the quick picture is that part already
+    if (cropType == CROP_TYPE_REGION || cropType == CROP_TYPE_UPSCALE)
+        record.upscaleRect = {};  // the quick picture is that part already
 
     for (const AlgoType type : {ALGO_TYPE_UPSCALE, ALGO_TYPE_WATERMARK}) {
         if (!isAlgoEnabled(&record, type) || !mIsInitialised[type]) continue;

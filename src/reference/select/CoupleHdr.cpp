@@ -29,8 +29,8 @@ CoupleHdrScene::CoupleHdrScene(const PictralData& data, int base) {
     const VYNVendorTagMap& tags = vendorTags(data.pVendorTAG);
     isHdr = read<int>({metadata, tags}, "com.qti.stats_control.hdr_detected") != 0;
     const auto faceRatio = read<float>({metadata, tags}, "com.kelmar.aec.faceLumaRatio");
-    const float otherLux = VYNMetadata::getValue(metadata, tags, "com.qti.chi.statsaec.AecLux", 0.f);
-    const int lux = saturate<int>(VYNMetadata::getValue(metadata, tags, "com.kelmar.rawhdr.isp.luxindex", otherLux));
+    const auto ispLux = FrameTags{metadata, tags}.find<float>("com.kelmar.rawhdr.isp.luxindex");
+    const int lux = saturate<int>(ispLux ? *ispLux : read<float>({metadata, tags}, "com.qti.chi.statsaec.AecLux"));
 
     std::string sensor = getSensorName(metadata, data.pVendorTAG);
     if (sensor.empty()) {

@@ -256,7 +256,7 @@ int Selection::getHRRefRawCrop() {
         for (size_t i = 1; i + 1 < slots.size(); ++i) {
             logScore(data, slots[i], scores[i]);
             sharpness[slots[i]] = scores[i];
-            if (scores[i] <= bestSharpness) continue;
+            if (!(scores[i] > bestSharpness)) continue;
             bestSharpness = scores[i];
             base = slots[i];
         }

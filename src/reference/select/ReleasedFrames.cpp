@@ -14,8 +14,6 @@
 namespace android {
 namespace {
 
-constexpr int kMessageCloseImages = 6;
-
 bool isDeferred(const PictralData& data) { return data.param("capture_job_type", -1) == 1; }
 
 bool belongsTo(const image_info_t& image, const VYNBufferInfo& frame) {
@@ -44,20 +42,22 @@ void logFrame(const char* text, const PictralData& data, int index) {
 
 // ---- frames
 
-bool VYNRefFrameSelector::canReleaseFrames(PictralData* data) {
-    return isDeferred(*data) || !data->param("need_call_add_frame", true);
-}
+bool VYNRefFrameSelector::canReleaseFrames(PictralData* data) { return !data->param("need_call_add_frame", true); }
 
 void VYNRefFrameSelector::releaseLastBuffer(PictralData* data, uint64_t& releasedBytes, int& masterNum) {
     const int index = getRedundantPSLFrameIdxIn2dolCase(data);
     if (index >= std::min(masterNum, inputCount(*data))) return;
     checkTransferTdatabufferToNext(data, index);
     logFrame("release useless psl ev-- buffers", *data, index);
-    const VYNBufferInfo frame = data->vynInputBuff[index];
-    releasedBytes += sizeOf(frame);
-    closeAppInputImages(data, frame, true);
-    data->releaseInputBuffer(index);
+    const InputSlot slot = takeSlot(*data, index);
+    const bool isKept = isDeferred(*data) && !canReleaseFrames(data);  // by the job, for algorithms that get each frame
+    if (!isKept) {
+        releasedBytes += sizeOf(slot.frame);
+        closeAppInputImages(data, slot.frame, true);
+        data->releaseInputBuffer(index);
+    }
     removeSlot(*data, index);
+    if (isKept) putSlot(*data, inputCount(*data), slot);
     --masterNum;
     data->metaIndex = std::min(data->metaIndex, std::max(data->frameNum - 1, 0));
 }
@@ -90,8 +90,8 @@ void VYNRefFrameSelector::lowerMemorySize(PictralData* data, uint64_t releasedBy
 
 // An image that another record of the capture still reads stays open until the end.
 void VYNRefFrameSelector::closeAppInputImages(PictralData* data, const VYNBufferInfo& frame, bool releaseMetadata) {
-    if (isDeferred(*data)) return closeAppInputImagesByDeferJob(data, frame, releaseMetadata);
     if (!canReleaseFrames(data)) return;
+    if (isDeferred(*data)) return closeAppInputImagesByDeferJob(data, frame, releaseMetadata);
     std::erase_if(data->appInputImages, [&](image_info_t& image) {
         if (!belongsTo(image, frame)) return false;
         VYN_LOGI(BLOCK, "frameId: %lld, timestamp: %lld, imageBuffer/tdataBuffer: %p",
@@ -131,7 +131,7 @@ void VYNRefFrameSelector::tellClosedImages(PictralData* data) {
     if (!callback) return;
     std::vector<callback_data_t> results(1);
     results.front().pInputImages = &data->appInputImagesClosed;
-    callback(kMessageCloseImages, results, nullptr, {});
+    callback(CALLBACK_MSG_CLOSE_IMAGES, results, nullptr, {});
 }
 
 }  // namespace android

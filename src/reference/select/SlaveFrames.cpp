@@ -20,13 +20,14 @@ namespace {
 
 constexpr int kFramesBehind = 2;
 
-// Slots first to N - 1 with the one that stays.
+// Slots first to N - 1 with the one that stays. The first frame is always the first camera's.
 struct Slaves {
     int first, count, kept;
 
     Slaves(const PictralData& data, int start, int partner) {
-        first = start < 0 ? inputCount(data) / 2 : std::min(start, inputCount(data));
-        count = inputCount(data) - first;
+        const int frames = inputCount(data);
+        first = std::clamp(start < 0 ? frames / 2 : start, std::min(frames, 1), frames);
+        count = frames - first;
         kept = first + std::clamp(partner, 0, std::max(count - 1, 0));
     }
     template <class F>
@@ -118,7 +119,7 @@ void VYNRefFrameSelector::releaseSlaveBuffer(PictralData* data, int baseIndex, i
 // A capture that is being recorded keeps its order, and the places of the frames that are gone, until it is replayed.
 void VYNRefFrameSelector::releaseSlaveBufferByDeferJob(PictralData* data, int baseIndex, int slaveStart) {
     logSlots(*data, "before", data->frameNum);
-    if (data->param<int64_t>("jni_custom_data_callback_ptr", 0) != 0) {
+    if (data->param<int64_t>("jni_custom_data_callback_ptr", 0) != 0 && canReleaseFrames(data)) {
         const Slaves slaves(*data, slaveStart, deferredPartner(*data, baseIndex));
         slaves.forOthers([&](int i) {
             const VYNBufferInfo& slot = data->vynInputBuff[i];
@@ -167,11 +168,10 @@ void VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(PictralData* data) {
     if (released > 0) {
         int masters = checkMasterNum(data);
         constexpr int kOneTooMany = 7;
-        if (data->param("ais_state", -1) == kOneTooMany &&
-            (isAlgoEnabled(data, ALGO_TYPE_TURBO_HDR) || isAlgoEnabled(data, ALGO_TYPE_HYBRIDRAW))) {
+        if (data->param("ais_state", -1) == kOneTooMany) {
             const int redundant = getRedundantPSLFrameIdxIn2dolCase(data);
             VYN_LOGI(LOGIC, "defer job current release useless psl ev-- index: %d", redundant);
-            if (redundant < masters) {
+            if (redundant < masters && !data->vynInputBuff[redundant].imageBuffer) {
                 checkTransferTdatabufferToNext(data, redundant);
                 data->releaseInputBuffer(redundant);
                 removeSlot(*data, redundant);

@@ -71,6 +71,7 @@ public:
 
 private:
     int findByScene() const {
+        VYN_LOG_AS(INFO, LOGIC, "turboFusionNeedChdrDecision", "fAdrcGain: %s", mData.param("thdr_adrc_gain").c_str());
         const CoupleHdrScene scene(mData, mSlot);
         const int nightScene = mData.param("super_night_scene", 0);
         const bool isNight = nightScene == 2 || nightScene == 3, isUsual = ev(mBase) == 0;

@@ -83,9 +83,12 @@ void Selection::prepareTurboFusionRawInfo(int slot, int input) {
 
     if (slot < kRecorded) {
         settings.darkBoostGain[slot] = darkBoostGainOf(frame);
-        settings.cct[slot] =
-            static_cast<float>(VYNMetadata::getValue(frame.metadata, frame.tags, "com.kelmar.pf.colortemperature", 0));
-        VYN_LOGI(LOGIC, "get cct: %f", settings.cct[slot]);
+        const auto temperature = frame.find<int32_t>("com.kelmar.pf.colortemperature");
+        settings.cct[slot] = static_cast<float>(temperature.value_or(0));
+        if (temperature)
+            VYN_LOGI(LOGIC, "get cct: %f", settings.cct[slot]);
+        else
+            VYN_LOGI(LOGIC, "get com.kelmar.pf.colortemperature is null");
     }
     settings.sceneMode() = sceneModeOf(frame);
 }

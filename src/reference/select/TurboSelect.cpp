@@ -105,7 +105,7 @@ int Selection::choose() {
 
 int Selection::slotOf(const PictralData& data, int input) {
     const int masterRole = data.param("master_role", 0);
-    for (int i = 0; i < inputCount(data); ++i)
+    for (int i = 0; input >= 0 && i < inputCount(data); ++i)
         if (data.vynInputBuff[i].role == masterRole && input-- == 0) return i;
     return -1;
 }

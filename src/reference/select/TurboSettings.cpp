@@ -69,6 +69,9 @@ void Selection::readSensorSettings() {
     }
     VYN_LOGI(LOGIC, "sensorName_const = %s", sensorName.c_str());
     settings.flickerMode = readFlickerMode();
+    int32_t isFlickerSent = 0;  // told in the log only
+    readTuning("com.kelmar.send.flickermode.arc.support", "",
+               "com.kelmar.send.flickermode.arc.support:", isFlickerSent);
 
     int32_t isSupported = 0;
     readTuning("TR_SUPPORT_INPUT_MOTION_GLOBAL", sensorName, "TR_SUPPORT_INPUT_MOTION_GLOBAL:", isSupported);

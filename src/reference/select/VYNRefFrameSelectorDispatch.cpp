@@ -103,7 +103,7 @@ public:
             const int i = mIndices[position];
             VYN_LOGI(LOGIC, "%s, sharpness: %f, brightness: %f", frameText(data, i).c_str(), sharpness[position],
                      brightness[position]);
-            if (sharpness[position] <= best) continue;
+            if (!(sharpness[position] > best)) continue;  // NaN is no score
             best = sharpness[position];
             index = i;
         }
@@ -251,7 +251,7 @@ int VYNRefFrameSelector::selectByAnchorPick(PictralData* data, References& out) 
             continue;
         }
         VYN_LOGI(LOGIC, "get anchorpick Sharpness %f", sharpness);
-        if (sharpness <= best) continue;
+        if (!(sharpness > best)) continue;
         best = sharpness;
         index = i;
     }

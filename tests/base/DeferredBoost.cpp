@@ -1,7 +1,7 @@
 // How deferred work speeds up on request, and which thread settings it has.
 
+#include "base/VYNDeferJobBoostMgr.h"
 #include "base/VYNJsonParser.h"
-#include "deferred/VYNDeferJobBoostMgr.h"
 
 #include "standin.h"
 

@@ -1,4 +1,4 @@
-#include "deferred/VYNDeferJobBoostMgr.h"
+#include "base/VYNDeferJobBoostMgr.h"
 
 #include "base/VYNJsonParser.h"
 

@@ -1,4 +1,4 @@
-#include "capture/AlgoUnitStatusMgr.h"
+#include "model/AlgoUnitStatusMgr.h"
 
 #include "base/VYNTimer.h"
 #include "model/Names.h"

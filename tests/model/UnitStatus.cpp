@@ -1,6 +1,6 @@
 // Which algorithms count as initialised, and how they are released.
 
-#include "capture/AlgoUnitStatusMgr.h"
+#include "model/AlgoUnitStatusMgr.h"
 
 #include <pictral/companion/quillalgos.h>
 
