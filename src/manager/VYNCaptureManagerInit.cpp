@@ -114,6 +114,14 @@ VYNCaptureManager::Settings VYNCaptureManager::settingsOf(const PictralData& rec
     return forDeferJob && m_deferJobSettings ? *m_deferJobSettings : m_settings;
 }
 
+std::string VYNCaptureManager::disabledAlgosOf(const PictralData& record, bool isRecorded) {
+    const std::string own = record.param("capture_process_disable_algo_list");
+    if (!own.empty()) return own;
+    if (!isRecorded) return settingsOf(record).disabledAlgos;
+    const std::lock_guard lock(m_stateMutex);
+    return m_settings.disabledAlgos;
+}
+
 bool VYNCaptureManager::hasRecordInWork() {
     VYNRefFrameProcessor* const processor = getRefFrameProcessor();
     if (processor && processor->hasWork()) return true;
