@@ -68,6 +68,7 @@ struct AlgoInterface::ProcessPass {
     void unpackRaw();
     bool runAlgo(size_t i);
     bool waitForTurn(AlgoType type, const std::string& name);
+    bool takeStop(const std::string& name);
     void call(AlgoType type, const std::string& name, size_t i, int64_t start);
     void reduceNoise(AlgoType type);
     void markNightSplit(AlgoType type);
@@ -114,8 +115,10 @@ bool AlgoInterface::ProcessPass::execute() {
     timesAreDrawn = VYNDrawAlgoText::getCapAlgoVisualFlag(&data);
 
     unpackRaw();
-    for (size_t i = 0; i < data.algoFlag.size(); ++i) {
-        if (runAlgo(i)) continue;
+    size_t done = 0;
+    while (done < data.algoFlag.size() && runAlgo(done)) ++done;
+    // What a stop interrupted is no picture, also in the last algorithm.
+    if (done < data.algoFlag.size() || (deferred && takeStop("delivery"))) {
         watchdog.reset();
         restoreInputs();
         return false;
@@ -218,13 +221,16 @@ bool AlgoInterface::ProcessPass::waitForTurn(AlgoType type, const std::string& n
         algos.mDeferJobResumed.wait(lock, [&] { return !algos.mDeferJobPaused; });
         watchdog->arm();
     }
+    if (takeStop(name)) return false;
     if (!record) return true;
-    if (record->mStopped.exchange(false)) {
-        VYN_LOGI(LOGIC, "Stop %s!", name.c_str());
-        return false;
-    }
     if (record->mRunningAlgos.empty()) record->mRunningAlgos.resize(1);
     record->mRunningAlgos.front() = type;
+    return true;
+}
+
+bool AlgoInterface::ProcessPass::takeStop(const std::string& name) {
+    if (!record || !record->mStopped.exchange(false)) return false;
+    VYN_LOGI(LOGIC, "Stop %s!", name.c_str());
     return true;
 }
 

@@ -123,6 +123,8 @@ void custom_notify_callback(int, const KV& params) {
 
 void camVynInitEnv(int userId) {
     VYNCoreLog::initLogInfo();
+    setLDPath();
+    setADSPPath();
     if (g_pVYNInterfaceLibHandle) return;
     g_pVYNInterfaceLibHandle = vynOpenLibrary(kAlgoLibrary, RTLD_LAZY);
     if (!g_pVYNInterfaceLibHandle) {

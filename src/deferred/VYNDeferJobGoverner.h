@@ -200,6 +200,7 @@ private:
     bool mStopped = false;
 
     std::atomic<bool> mPaused{false};
+    std::atomic<int64_t> mPreloadedJobId{-1};  // read ahead by the store, which no command asks for
     std::thread mDeferJobExeuteThread;
 };
 

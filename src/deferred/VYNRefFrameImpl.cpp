@@ -137,7 +137,7 @@ int VYNRefFrameImpl::startCapture(const KV& params) {
              record->capMode, record->logicCameraId, record->physicCameraId, record->frameNum, record->staticMetadata);
     std::vector<std::string> names = splitNames(start.get("capture_algo_list"));
     const std::string found = takeAlgos(
-        *record, names, start.get("capture_process_disable_algo_list"), [](int index, AlgoType type, int size) {
+        *record, names, mCaptureManager->disabledAlgosOf(*record, true), [](int index, AlgoType type, int size) {
             return formatText(" [%2d]: %2d, string: %s, size: %d", index, type, algoTypeToString(type).c_str(), size);
         });
     VYN_LOGI(BLOCK, "found algo:%s", found.c_str());
@@ -183,9 +183,9 @@ int VYNRefFrameImpl::addFrameBuff(const std::vector<image_info_t>& images, const
         VYN_LOGE(LOGIC, "algoFlag is null");
         return -1;
     }
-    const std::string found = takeAlgos(*frame, names, "", [](int index, AlgoType type, int) {
-        return formatText(" %d: %s", index, algoTypeToString(type).c_str());
-    });
+    const std::string found = takeAlgos(
+        *frame, names, mCaptureManager->disabledAlgosOf(*frame, true),
+        [](int index, AlgoType type, int) { return formatText(" %d: %s", index, algoTypeToString(type).c_str()); });
     VYN_LOGI(BLOCK, "algo_proc: %s", found.c_str());
     holder.set("need_call_add_frame", mCaptureManager->needCallAddFrame(frame.get()));
     frame->frameNum = mCaptureManager->getCaptureFrameNum(frame.get());
@@ -300,7 +300,7 @@ void VYNRefFrameImpl::completeRecord(const KV& params, const slogan_info_v& wate
                                          record.capMode, -1, true);
     std::vector<std::string> names = splitNames(holder.get("capture_algo_list"));
     const std::string found = takeAlgos(
-        record, names, holder.get("capture_process_disable_algo_list"),
+        record, names, mCaptureManager->disabledAlgosOf(record, true),
         [](int index, AlgoType type, int) { return formatText(" %d: [%s]", index, algoTypeToString(type).c_str()); });
     VYN_LOGI(LOGIC, "algo_proc : %s", found.c_str());
 }

@@ -83,6 +83,9 @@ public:
     std::string scoreFrame(const KV& params, const image_info_t& image);
     int getCaptureFrameNum(PictralData* data);
     bool needCallAddFrame(PictralData* data);
+    // What the capture does without, as its own parameters say, or else the initialisation: the client's last one for a
+    // capture that is only recorded.
+    std::string disabledAlgosOf(const PictralData& record, bool isRecorded);
     int onStartCapture(PictralData* data);
     int fillProcParamParallel(PictralData* frame, const std::vector<image_info_t>& images, PictralData* capture,
                               bool deferred, int rearSelfMode);
@@ -226,8 +229,8 @@ private:
     void updateFlicker(const void* metadata);
     int64_t heldMemory();
 
-    std::mutex m_timerMutex;  // while a timer is created or deleted
-    std::mutex m_idleMutex;   // while the teardown of algorithms is allowed or forbidden
+    std::mutex m_timerMutex;                  // while a timer is created or deleted
+    std::mutex m_idleMutex;                   // while the teardown of algorithms is allowed or forbidden
     std::map<uint64_t, int64_t> m_seqMemMap;  // under m_memMutex, as the next one
     int64_t m_perFrameMemSize = 0;
 

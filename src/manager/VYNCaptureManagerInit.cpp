@@ -2,7 +2,6 @@
 
 #include "manager/VYNCaptureManager.h"
 
-#include "base/VYNLibrary.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
@@ -36,8 +35,6 @@ void prepareDumps(const std::string& package, bool fromCameraExtension) {
 void VYNCaptureManager::init(const init_info& info) {
     VYN_LOGI(LOGIC, "VYN Log Init Success!");
     VYN_TRACE("VYNCaptureManager::init");
-    setLDPath();
-    setADSPPath();
     if (mInitItfLogInfoFunc) mInitItfLogInfoFunc();
 
     RecordPtr record = makeRecord(&m_vendorTagMap);
@@ -115,6 +112,14 @@ VYNCaptureManager::Settings VYNCaptureManager::settingsOf(const PictralData& rec
     const bool forDeferJob = isDeferred(record) || record.param("init_for_defer_job", 0) != 0;
     const std::lock_guard lock(m_stateMutex);
     return forDeferJob && m_deferJobSettings ? *m_deferJobSettings : m_settings;
+}
+
+std::string VYNCaptureManager::disabledAlgosOf(const PictralData& record, bool isRecorded) {
+    const std::string own = record.param("capture_process_disable_algo_list");
+    if (!own.empty()) return own;
+    if (!isRecorded) return settingsOf(record).disabledAlgos;
+    const std::lock_guard lock(m_stateMutex);
+    return m_settings.disabledAlgos;
 }
 
 bool VYNCaptureManager::hasRecordInWork() {

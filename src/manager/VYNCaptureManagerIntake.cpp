@@ -65,9 +65,8 @@ int VYNCaptureManager::startCapture(const KV& params, int simulation) {
     m_rearSelfMode = isDeferred(*record) ? 0 : start.get("rearSelfMode", 0);
 
     std::vector<std::string> names = splitNames(start.get("capture_algo_list"));
-    const std::string disabled = start.get("capture_process_disable_algo_list");
-    const std::string algos = takeAlgos(
-        *record, names, disabled.empty() ? settings.disabledAlgos : disabled, [](int index, AlgoType type, int size) {
+    const std::string algos =
+        takeAlgos(*record, names, disabledAlgosOf(*record, false), [](int index, AlgoType type, int size) {
             return formatText(" [%2d]: %2d, string: %s, size: %d", index, type, algoTypeToString(type).c_str(), size);
         });
     VYN_LOGI(LOGIC, "found algo:%s", algos.c_str());
@@ -279,9 +278,8 @@ RecordPtr VYNCaptureManager::makeFrameRecord(const KV& params, const image_info_
         VYNErrorCode::setErrorCode(ERROR_MAP_FRAMEWORK, 10000, 2, true);
         return nullptr;
     }
-    const std::string disabled = holder.get("capture_process_disable_algo_list");
     const std::string algos = takeAlgos(
-        *frame, names, disabled.empty() ? settings.disabledAlgos : disabled,
+        *frame, names, disabledAlgosOf(*frame, false),
         [](int index, AlgoType type, int) { return formatText(" %d: %s", index, algoTypeToString(type).c_str()); });
     VYN_LOGI(LOGIC, "algo_proc: %s", algos.c_str());
     holder.set("need_call_add_frame", needCallAddFrame(frame.get()));

@@ -124,9 +124,8 @@ int VYNCaptureManager::doProcessImages(const KV& params, const std::vector<image
     completeRecord(*record, cancel, client);
 
     std::vector<std::string> names = algos;
-    const std::string disabled = record->param("capture_process_disable_algo_list");
     const std::string found = takeAlgos(
-        *record, names, disabled.empty() ? settingsOf(*record).disabledAlgos : disabled,
+        *record, names, disabledAlgosOf(*record, false),
         [](int index, AlgoType type, int) { return formatText(" %d: [%s]", index, algoTypeToString(type).c_str()); });
     VYN_LOGI(LOGIC, "algo_proc : %s", found.c_str());
 
@@ -151,7 +150,8 @@ void VYNCaptureManager::takeRequest(PictralData& record, const KV& params) {
     holder.set("master_role", m_masterRole);
     const bool isStored = getValue(params, "capture_job_type", -1) == 1;
     for (const auto& param : params)
-        if (!isStored || !takeStoredBlock(holder, param)) holder.set(param.key, param.value);
+        if (!isManagersParam(param.key) && (!isStored || !takeStoredBlock(holder, param)))
+            holder.set(param.key, param.value);
     takeCameraIds(record);
     takeIdentity(record);
     takeFrameFields(record);

@@ -22,7 +22,8 @@ RecordPtr makeRecord(VYNVendorTagMap* vendorTags) {
 }
 
 void takeParams(PictralData& record, const KV& params) {
-    for (const auto& [key, value] : params) record.pParamsHolder->set(key, value);
+    for (const auto& [key, value] : params)
+        if (!isManagersParam(key)) record.pParamsHolder->set(key, value);
     takeCameraIds(record);
 }
 

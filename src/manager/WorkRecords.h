@@ -24,6 +24,8 @@ RecordPtr makeRecord(VYNVendorTagMap* vendorTags);
 // Copies every pair into the record's parameters, where the last of a key wins, and takes the camera ids from them.
 // Fields that the parameters do not name stay as they are.
 void takeParams(PictralData& record, const KV& params);
+// Whether the frames go to the algorithms one by one also says who owns them. The manager decides it when they come.
+inline bool isManagersParam(const std::string& key) { return key == "need_call_add_frame"; }
 void takeCameraIds(PictralData& record);
 void takeIdentity(PictralData& record);
 void takeFrameFields(PictralData& record);  // the application's flag and the base frame

@@ -185,6 +185,17 @@ TEST_F(DeferredJob, StopsBeforeItsNextAlgorithmAndCanRunAgain) {
     EXPECT_EQ(messages(0).size(), 1u);
 }
 
+// What the algorithm had made until then is no picture.
+TEST_F(DeferredJob, StopsAlsoInItsLastAlgorithm) {
+    record->algoFlag = {ALGO_TYPE_MFLL};
+    addFrame(*record, 1);
+    EXPECT_EQ(processWith([&] { EXPECT_EQ(algos->stopDeferJob(5), ALGO_TYPE_MFLL); }), 0);
+    EXPECT_THAT(messages(0), IsEmpty());
+    control.on(PROCESS, ALGO_TYPE_MFLL, {});
+    EXPECT_EQ(process(*record), 1);
+    EXPECT_EQ(messages(0).size(), 1u);
+}
+
 TEST_F(DeferredJob, IsNotStoppedInAnExemptAlgorithmNorAfterItsDelivery) {
     configure(R"("com.kelmar.vyn.interrrupt.exemption.list": {"type": "int", "value": [23]})");
     EXPECT_EQ(processWith([&] { EXPECT_EQ(algos->stopDeferJob(5), ALGO_TYPE_NONE); }), 1);

@@ -354,6 +354,47 @@ TEST_F(StoredCaptures, HaveTheBaseFrameOfLiveOnes) {
     EXPECT_THAT(bases, ElementsAre(2, 2));
 }
 
+// The choice of the base frame leaves one out, which stays where the algorithm gets each frame at once.
+TEST_F(StoredCaptures, BringTheirAlgorithmsTheFramesOfLiveOnes) {
+    endGoverner();
+    phone.library("/odm/lib64/libarcsoft_turbo_hdr_grf.so", COMPANIONS_DIR "/libarcsoft_turbo_hdr_grf.so");
+    open();
+    const struct {
+        const char *mode, *algos, *disabled;
+        AlgoType type;
+    } cases[] = {{"common", "vyn_algo_ainr", "", ALGO_TYPE_AINR},
+                 {"common", "vyn_algo_mfnr,vyn_algo_ainr", "vyn_algo_mfnr", ALGO_TYPE_AINR},
+                 {"night", "vyn_algo_supernight", "", ALGO_TYPE_SUPERNIGHT}};
+    int64_t identity = 0;
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.algos);
+        deinit();
+        mode = one.mode;
+        algos = one.algos;
+        init();
+        std::vector<std::vector<int64_t>> frames;
+        control().on(PROCESS, one.type, {.run = [&](PictralData* data) {
+                         auto& ids = frames.emplace_back();
+                         for (int i = 0; i < data->frameNum; ++i)
+                             ids.push_back(data->vynInputBuff[i].imageBuffer ? data->vynInputBuff[i].frameId : 0);
+                         return 0;
+                     }});
+        const KV more = {{"quick_jpeg", "true"},
+                         {"capture_feature_type", "9"},
+                         {"ais_state", "7"},
+                         {"capture_process_disable_algo_list", one.disabled}};
+        take(++identity, 4, more);
+        EXPECT_EQ(result().message, PICTURE);
+        store(++identity, 4, more);
+        EXPECT_EQ(command(START, id(identity)), 0);
+        EXPECT_EQ(result().message, PICTURE);
+        command(FINISH, id(identity));
+        ASSERT_EQ(frames.size(), 2u);
+        EXPECT_EQ(frames[0], frames[1]);
+        control().on(PROCESS, one.type, {});
+    }
+}
+
 // The metadata tell it when several cameras take part.
 TEST_F(StoredCaptures, AreLedByTheCameraOfLiveOnes) {
     constexpr uint32_t kLeading = 0x80000001;

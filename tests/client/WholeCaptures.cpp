@@ -97,6 +97,19 @@ TEST_F(WholeCaptures, OverlapAndAreToldApartByTheirIdentity) {
     }
 }
 
+// How the frames reach the algorithms is the library's own parameter, and says who releases them.
+TEST_F(WholeCaptures, OwnTheirFramesWhateverTheRequestSays) {
+    const KV params = capture(1, 1, {{"need_call_add_frame", "0"}, {"quick_jpeg_version", "2"}});
+    EXPECT_EQ(start(params), 0);
+    for (const int role : {IMAGE_ROLE_MAIN, IMAGE_ROLE_MAIN_TDATA}) {
+        image_info_t part = image(1);
+        part.role = role;
+        EXPECT_EQ(add(params, part), 0);
+    }
+    EXPECT_EQ(request(params), 0);
+    EXPECT_EQ(result().message, PICTURE);
+}
+
 TEST_F(WholeCaptures, EndWithAnErrorWhenSomethingIsMissing) {
     // A frame of the burst.
     const KV params = capture(1, 3);

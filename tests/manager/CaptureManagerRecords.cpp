@@ -12,6 +12,7 @@ using testing::ElementsAre;
 PictralData* recordOf(const KV& params, std::initializer_list<AlgoType> algos = {}, VYNCapMode mode = CAP_MODE_COMMON) {
     PictralData* record = makeRecord(nullptr).release();
     takeParams(*record, params);
+    for (const auto& [key, value] : params) record->pParamsHolder->set(key, value);  // the manager's own, too
     record->algoFlag = algos;
     record->capMode = mode;
     return record;

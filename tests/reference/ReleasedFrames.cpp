@@ -121,6 +121,23 @@ TEST_F(ReleasedFrames, ImagesThatOthersReadStayOpen) {
     }
 }
 
+TEST_F(ReleasedFrames, TheSecondCamerasMayBeFewer) {
+    for (const bool isRecorded : {false, true}) {
+        newCapture();
+        set("capture_job_type", isRecorded ? 1 : 0);
+        for (const int id : {1, 2, 3, 4}) addFrame(id);
+        for (const int id : {11, 12}) addFrame(id, 1);
+        VYNRefFrameSelector::releaseSlaveBuffer(burst.get(), 1, -1);
+        if (isRecorded) {
+            burst->algoFlag = {ALGO_TYPE_MFLL, ALGO_TYPE_BOKEH};
+            set("ref_frame_index", 1);
+            VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(burst.get());
+        }
+        EXPECT_EQ(burst->frameNum, 4);
+        EXPECT_THAT(frames(6), ElementsAre(1, 2, 3, 4, 0, 12)) << isRecorded;
+    }
+}
+
 // Also when the metadata name another camera than the one that took it.
 TEST_F(ReleasedFrames, TheOnlyOneIsTheFirstCameras) {
     for (const int start : {-1, 0}) {

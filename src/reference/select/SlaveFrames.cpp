@@ -24,9 +24,11 @@ constexpr int kFramesBehind = 2;
 struct Slaves {
     int first, count, kept;
 
-    Slaves(const PictralData& data, int start, int partner) {
+    // Without a start the roles tell where they begin: a camera may have left some out. Frames of one role are halved.
+    Slaves(PictralData& data, int start, int partner) {
         const int frames = inputCount(data);
-        first = std::clamp(start < 0 ? frames / 2 : start, std::min(frames, 1), frames);
+        if (start < 0) start = VYNRefFrameSelector::checkMasterNum(&data) % std::max(frames, 1);
+        first = std::clamp(start > 0 ? start : frames / 2, std::min(frames, 1), frames);
         count = frames - first;
         kept = first + std::clamp(partner, 0, std::max(count - 1, 0));
     }
