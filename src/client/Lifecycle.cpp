@@ -13,6 +13,7 @@
 #include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
 #include "manager/VYNManager.h"
+#include "reference/select/VYNRefFrameSelector.h"
 
 #include <dlfcn.h>
 #include <unistd.h>
@@ -104,6 +105,7 @@ void deleteManager() {
 namespace android {
 
 void closeSharedLibraries() {
+    VYNRefFrameSelector::clearBuffer(nullptr);  // preview frames that no capture has taken
     unloadKmSecurityLib();
     closeLibrary(g_pVYNInterfaceLibHandle);
 }

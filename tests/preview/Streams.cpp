@@ -87,10 +87,14 @@ TEST_F(Streams, ScreenShowsNoPicturesOfTheRecording) {
     window = standin::newWindow();
     for (int frame = 1; frame <= 3; ++frame) {
         const std::vector<image_info_t> images = {lend(frame, 0), lend(frame, 100, kVideoWidth, kVideoHeight)};
-        *PlaneLock(images[1].imageBuffer, kLockReadWrite).planes.planes[0].data = 50;
+        AHardwareBuffer* const recorded = images[1].imageBuffer;
+        *PlaneLock(recorded, kLockReadWrite).planes.planes[0].data = 50;
+        VYN_BUFFER_ACQUIRE(recorded);
+        const BufferRef reference(recorded);
         ASSERT_EQ(manager->dispatchInputData({{"preview_callback_type", "1"}}, images, window, {}, {}), 0);
         answers(2);
         EXPECT_THAT(shown(), ElementsAre(101)) << frame;
+        EXPECT_EQ(*PlaneLock(recorded, kLockRead).planes.planes[0].data, 51) << "the client's image has it";
     }
 }
 
@@ -111,6 +115,7 @@ TEST_F(Streams, ScreenShowsNoCopiesForTheRecording) {
     VYNComponent& video = config.components[PREVIEW_PIPELINE_VIDEO] = component({"preview_video_pi"});
     video.mPipelineToCopyFrom = "pipeline_default";
     ASSERT_EQ(init({"preview_fb"}), 0);
+    while (noticed() < 2) std::this_thread::yield();  // both pipelines
     ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
     for (int frame = 1; frame <= 3; ++frame) {
         ASSERT_EQ(send(frame), 0);
