@@ -48,7 +48,8 @@ int VYNAlgoPipeline::copyBufferAndSendToProcess(AlgoPreviewProcessData* source) 
     auto* copy = VYN_NEW(AlgoPreviewProcessData, source);
     copy->attachInfo = source->attachInfo;
     copy->forgetWindowBuffer();
-    if (m_name == "pipeline_video") copy->setWindow(nullptr);  // that is the screen's
+    if (m_name == "pipeline_video" && copy->previewCallbackType == kToWindow)
+        copy->setWindow(nullptr);  // that is the screen's
     seedResult(copy, source);
     takeMetadataReference(copy, source);
     copyPictures(copy, source);

@@ -252,8 +252,11 @@ AlgoPreviewProcessData* VYNPreviewManager::createProcessData(Request& request, c
     item->previewCallbackType = item->param("preview_callback_type", 0);  // may stand in the configuration alone
     item->videoRecordingStatus = VYNParamsHolder::get(request.params, "video_recording_status", 1);
     VYN_LOGD(LOGIC, "params: %s", item->pParamsHolder->toString().c_str());
-    // It is that of the first image's stream: the screen's or a recording's.
-    if (request.isOfRecording(share.images.front()) == request.isOfRecording(0)) item->setWindow(request.window);
+    // It is that of the first image's stream: the screen's or a recording's. A screen that takes its pictures out of
+    // the results leaves it to the recording.
+    if (item->previewCallbackType != kToWindow ||
+        request.isOfRecording(share.images.front()) == request.isOfRecording(0))
+        item->setWindow(request.window);
     item->setSlogan(request.slogan);
     if (share.pipeline == PREVIEW_PIPELINE_CAPTURE) item->requestStrings = request.strings;
 

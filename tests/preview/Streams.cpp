@@ -124,6 +124,34 @@ TEST_F(Streams, ScreenShowsNoCopiesForTheRecording) {
     }
 }
 
+TEST_F(Streams, RecordingHasTheWindowWhenTheScreenNeedsNone) {
+    create();
+    window = standin::newWindow();
+    control().nodes["preview_video_pi"].process = [](VYNAlgoPipeline& pipeline, VYNAlgoNode& node,
+                                                     AlgoPreviewProcessData* item) {
+        item->surfaceOps.getOutBuffer(&pipeline, &node, item, true, false);
+        *PlaneLock(item->outputImages.front().imageBuffer, kLockReadWrite).planes.planes[0].data = 77;
+        return 0;
+    };
+    for (const bool isCopied : {false, true}) {
+        ASSERT_EQ(initVideo(), 0);
+        if (isCopied) {
+            config.mIsSeparateStreamForPrevAndVideo = 0;
+            config.components[PREVIEW_PIPELINE_VIDEO] = component({"preview_video_pi"});
+            config.components[PREVIEW_PIPELINE_VIDEO].mPipelineToCopyFrom = "pipeline_default";
+            const size_t before = noticed();
+            ASSERT_EQ(init({"preview_fb"}), 0);
+            while (noticed() < before + 2) std::this_thread::yield();  // both pipelines
+        }
+        ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+        std::vector<image_info_t> images = {lend(1, 0)};
+        if (!isCopied) images.push_back(lend(1, 100, kVideoWidth, kVideoHeight));
+        ASSERT_EQ(manager->dispatchInputData({{"preview_callback_type", "0"}}, images, window, {}, {}), 0);
+        answers(2);
+        EXPECT_THAT(shown(), ElementsAre(77)) << isCopied;
+    }
+}
+
 TEST_F(Streams, RecordingLeavesOutWhatWaitsTooLong) {
     create();
     std::atomic<bool> goOn{false};
