@@ -127,7 +127,8 @@ std::optional<News> takeNews(bool waits) {
     return news;
 }
 
-// The burst's folder. A damaged one stays: it may be one that another process is still writing.
+// The burst's folder; empty when it is gone, perhaps because another process has finished the burst. A damaged one
+// stays: it may be one that another process is still writing.
 std::string folderOf(const std::string& identity) {
     KV answer;
     camVynExcuteDeferJob(DJ_CMD_GET_STORAGE_PATH, {}, answer);
@@ -135,16 +136,17 @@ std::string folderOf(const std::string& identity) {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(store, error))
         if (entry.path().filename().string().ends_with("_" + identity)) return entry.path();
-    return store;
+    return "";
 }
 
 bool tellFailure(const News& news) {
     constexpr const char* kDamages[] = {"REASON_FILE_INVALID", "REASON_WRONG_SUFFIX", "REASON_WRONG_CNT",
                                         "REASON_WRONG_HEADTAIL"};
     fprintf(stderr, "There is no picture of burst %s: %s\n", news.identity.c_str(), news.failure.c_str());
-    if (std::find(std::begin(kDamages), std::end(kDamages), news.failure) != std::end(kDamages))
+    const std::string folder = folderOf(news.identity);
+    if (!folder.empty() && std::find(std::begin(kDamages), std::end(kDamages), news.failure) != std::end(kDamages))
         fprintf(stderr, "It is damaged. Unless another process is still writing it, its folder may be removed: %s\n",
-                folderOf(news.identity).c_str());
+                folder.c_str());
     return false;
 }
 
