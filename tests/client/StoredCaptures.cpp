@@ -392,6 +392,8 @@ TEST_F(StoredCaptures, BringTheirAlgorithmsTheFramesOfLiveOnes) {
                          auto& ids = frames.emplace_back();
                          for (int i = 0; i < data->frameNum; ++i)
                              ids.push_back(data->vynInputBuff[i].imageBuffer ? data->vynInputBuff[i].frameId : 0);
+                         const int base = data->param("ref_frame_index", 0);
+                         EXPECT_EQ(data->vynInputBuff[base].timestamp, data->param<int64_t>("ref_frame_timestamp", 0));
                          return 0;
                      }});
         const KV more = {{"quick_jpeg", "true"},
