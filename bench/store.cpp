@@ -1,5 +1,6 @@
 // How fast a stored capture gets to the disk, beside one sequential stream that goes around the page cache: eight raw
-// frames, every file on the disk before the call returns.
+// frames, every file on the disk before the call returns. That alone costs much of the stream's speed, since the disk
+// must finish what it has before each file gets its name: how much is measured with the bare files.
 
 #include "Beside.h"
 #include "standin.h"
@@ -9,20 +10,25 @@
 #include <pictral/VynBuffer.h>
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <memory>
+#include <thread>
 
 namespace {
 
 constexpr char kStore[] = "/data/vendor/camera_process/0";
-constexpr uint32_t kFrames = 8, kWidth = 3500, kHeight = 2688, kRaw16 = 32;  // 18.8 MB each
+constexpr uint32_t kFrames = 8, kWidth = 3500, kHeight = 2688, kRaw16 = 32;
+constexpr size_t kFrameSize = size_t{kWidth} * kHeight * 2;  // 18.8 MB
 using Clock = std::chrono::steady_clock;
 
 std::vector<BufferRef> makeFrames() {
-    const std::vector<uint8_t> pixels = benchPixels(size_t{kWidth} * kHeight * 2);
+    const std::vector<uint8_t> pixels = benchPixels(kFrameSize);
     std::vector<BufferRef> frames;
     for (uint32_t i = 0; i < kFrames; ++i) {
         AHardwareBuffer* frame = nullptr;
@@ -55,14 +61,33 @@ std::vector<CacheItem> makeJob(int64_t identity, const std::vector<BufferRef>& f
 }
 
 void writeStream(const std::string& path, size_t size) {
-    constexpr size_t kPiece = 4 << 20;
-    static const std::unique_ptr<void, decltype(&free)> piece(aligned_alloc(4096, kPiece), free);
+    constexpr size_t kPiece = 4 << 20, kHugePage = 2 << 20;
+    static const std::unique_ptr<void, decltype(&free)> piece(aligned_alloc(kHugePage, kPiece), free);
+    madvise(piece.get(), kPiece, MADV_HUGEPAGE);
     memset(piece.get(), 0x5a, kPiece);
     const int fd = open(path.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_DIRECT, 0644);
-    for (size_t written = 0; written < size; written += kPiece)
-        if (write(fd, piece.get(), kPiece) != kPiece) abort();
-    fdatasync(fd);
+    for (size_t rest = (size + 4095) & ~size_t{4095}; rest > 0;) {
+        const size_t part = std::min(rest, kPiece);
+        if (write(fd, piece.get(), part) != static_cast<ssize_t>(part)) abort();
+        rest -= part;
+    }
+    if (fdatasync(fd) != 0) abort();
     close(fd);
+}
+
+// The frames' files as the store must write them, out of memory that is ready: nothing is copied, locked or encoded.
+void writeBareFiles(const std::string& folder) {
+    std::filesystem::create_directory(folder);
+    std::atomic<uint32_t> next = 0;
+    const auto writer = [&] {
+        for (uint32_t i; (i = next++) < kFrames;) {
+            const std::string path = folder + "/" + std::to_string(i);
+            writeStream(path + ".tmp", kFrameSize);
+            std::filesystem::rename(path + ".tmp", path);
+        }
+    };
+    { const std::jthread first(writer), second(writer), third(writer); }
+    VYNFileStorage::syncDirectory(folder);
 }
 
 double secondsOf(auto&& work) {
@@ -71,15 +96,20 @@ double secondsOf(auto&& work) {
     return std::chrono::duration<double>(Clock::now() - start).count();
 }
 
-// "speed" is the stream's time in parts of the store's; the time is the store's.
+double median(std::vector<double> values) {
+    std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
+    return values[values.size() / 2];
+}
+
+// "speed" is the stream's time in parts of the store's, "bare" in parts of the bare files'; the time is the store's.
 void storeJob(benchmark::State& state, bool isMemoryShort) {
     const standin::Phone phone;
     VYNIOController store(nullptr, kStore);
     store.updateEnvParams(
         {{"avai_memory", isMemoryShort ? "1000000000" : "8000000000"}, {"pulvane_pressure_io_level", "0"}});
     const std::vector<BufferRef> frames = makeFrames();
-    const std::string stream = phone.path("/stream");
-    std::vector<double> speeds;
+    const std::string stream = phone.path("/stream"), bareFiles = phone.path("/bare");
+    std::vector<double> speeds, bareSpeeds;
     int64_t identity = 0;
     for (auto _ : state) {
         const std::vector<CacheItem> job = makeJob(++identity, frames);
@@ -89,12 +119,15 @@ void storeJob(benchmark::State& state, bool isMemoryShort) {
         });
         store.deleteJob({0, 0, identity, true}, "finish");
         store.forcewriteJob(true);
-        speeds.push_back(secondsOf([&] { writeStream(stream, size_t{kFrames} * kWidth * kHeight * 2); }) / time);
-        unlink(stream.c_str());
+        const double streamTime = secondsOf([&] { writeStream(stream, kFrames * kFrameSize); });
+        std::filesystem::remove(stream);
+        speeds.push_back(streamTime / time);
+        bareSpeeds.push_back(streamTime / secondsOf([&] { writeBareFiles(bareFiles); }));
+        std::filesystem::remove_all(bareFiles);
         state.SetIterationTime(time);
     }
-    std::nth_element(speeds.begin(), speeds.begin() + speeds.size() / 2, speeds.end());
-    state.counters["speed"] = speeds[speeds.size() / 2];
+    state.counters["speed"] = median(speeds);
+    state.counters["bare"] = median(bareSpeeds);
 }
 
 void fifteenTimes(benchmark::internal::Benchmark* benchmark) {

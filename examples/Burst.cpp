@@ -16,6 +16,16 @@
 
 namespace {
 
+Shot sceneShot() {
+    Shot shot = shotNow();
+    shot.exposureTime = 20'000'000;
+    shot.iso = 800;
+    shot.aperture = 1.8f;
+    shot.focalLength = 5.6f;
+    shot.place = {51.4779, -0.0015, 46};
+    return shot;
+}
+
 // A bracket begins with its usual exposure, the one in the middle; of two the brighter one, because the other then
 // shows what is brighter than white.
 std::vector<Photo> listPhotos(const Options& options) {
@@ -39,6 +49,24 @@ std::vector<Photo> listPhotos(const Options& options) {
                     photo.path.c_str());
     }
     return photos;
+}
+
+// A raw picture tells developers how it was taken, so it needs all of that.
+void addWhatIsMissing(Photo& photo) {
+    const Shot usual = sceneShot();
+    bool isComplete = true;
+    const auto add = [&](auto Shot::*value) {
+        if (photo.shot.*value > 0) return;
+        photo.shot.*value = usual.*value;
+        isComplete = false;
+    };
+    add(&Shot::exposureTime);
+    add(&Shot::iso);
+    add(&Shot::aperture);
+    add(&Shot::focalLength);
+    if (!isComplete)
+        fprintf(stderr, "%s lacks exposure time, ISO, aperture or focal length: usual ones take their place\n",
+                photo.path.c_str());
 }
 
 // Says why not.
@@ -94,16 +122,6 @@ constexpr int kBracket[std::size(kHand)] = {0, 0, 0, -12, -12, -12, 12, 12};
 
 constexpr PhotoSize kSceneSize{4000, 3000};
 
-Shot sceneShot() {
-    Shot shot = shotNow();
-    shot.exposureTime = 20'000'000;
-    shot.iso = 800;
-    shot.aperture = 1.8f;
-    shot.focalLength = 5.6f;
-    shot.place = {51.4779, -0.0015, 46};
-    return shot;
-}
-
 }  // namespace
 
 std::optional<Burst> Burst::of(const Options& options) {
@@ -117,6 +135,7 @@ std::optional<Burst> Burst::of(const Options& options) {
         burst.mCompensations.resize(options.isRaw ? 1 : std::size(kHand));
     burst.mPhotos = listPhotos(options);
     if (!canBecomeOnePicture(burst.mPhotos, options)) return std::nullopt;
+    if (options.isRaw) std::for_each(burst.mPhotos.begin(), burst.mPhotos.end(), addWhatIsMissing);
     burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
     if (burst.mIsRaw) burst.mShot.boost = 100;  // the samples have the picture's brightness
     return burst;

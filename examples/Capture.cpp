@@ -97,6 +97,7 @@ bool takeCase(const Burst& burst, const Options& options, const KV& vendorTags) 
 
 // Bursts that are stored, or taken by transactions, do without the developers' other options.
 bool fitTogether(const Options& options) {
+    if (!options.record.empty() && !options.replay.empty()) return false;
     if (!options.isLater && !options.byTransactions) return true;
     return options.isLater != options.byTransactions && !options.hasHardware && !options.showsTimes &&
            options.record.empty() && options.replay.empty();
@@ -127,8 +128,14 @@ int capture(const std::vector<std::string>& arguments) {
     if (options->isLater) return storeForLater(*burst, *options);
     if (!canWrite(options->output)) return EXIT_FAILURE;
 
+    const auto isReported = [&](const Result& result) {
+        const bool isThere = report(result, *options);
+        if (!isThere && options->isRaw) removeEmptyFile(options->output);
+        return isThere;
+    };
     if (options->byTransactions)
-        return report(takeByTransactions(*burst, fileParams(*options)), *options) ? EXIT_SUCCESS : EXIT_FAILURE;
+        return isReported(takeByTransactions(*burst, fileParams(*options))) ? EXIT_SUCCESS : EXIT_FAILURE;
+    if (!options->record.empty()) forgetCase(options->record);
     const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onQuickAndWholePicture, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
     const bool isTaken = options->replay.empty()
@@ -142,7 +149,10 @@ int capture(const std::vector<std::string>& arguments) {
     camVynDestroy();
     hardware.report();
     reportQuickPicture(*burst, *options);
-    if (!report(result, *options)) return EXIT_FAILURE;
-    if (!options->record.empty()) printf("The case is in %s\n", caseFolder(options->record).c_str());
-    return EXIT_SUCCESS;
+    if (!isReported(result)) return EXIT_FAILURE;
+    if (options->record.empty()) return EXIT_SUCCESS;
+    const bool isRecorded = isWholeCase(options->record, burst->count());
+    fprintf(isRecorded ? stdout : stderr, isRecorded ? "The case is in %s\n" : "The case could not be written to %s\n",
+            caseFolder(options->record).c_str());
+    return isRecorded ? EXIT_SUCCESS : EXIT_FAILURE;
 }

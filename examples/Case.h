@@ -8,6 +8,9 @@
 #include <string>
 
 std::string caseFolder(const std::string& name);
+// Before a capture is recorded, and after it: whether its frames have all arrived there.
+void forgetCase(const std::string& name);
+bool isWholeCase(const std::string& name, int frameCount);
 // What a request says when it has to do with a case; nothing for an empty name.
 KV recordingParams(const std::string& name);
 KV replayParams(const std::string& name);

@@ -12,12 +12,14 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
 #include <filesystem>
+#include <iterator>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -125,8 +127,24 @@ std::optional<News> takeNews(bool waits) {
     return news;
 }
 
+// The burst's folder. A damaged one stays: it may be one that another process is still writing.
+std::string folderOf(const std::string& identity) {
+    KV answer;
+    camVynExcuteDeferJob(DJ_CMD_GET_STORAGE_PATH, {}, answer);
+    const std::string store = onPhone(find(answer, "defer_job_storage_path"));
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(store, error))
+        if (entry.path().filename().string().ends_with("_" + identity)) return entry.path();
+    return store;
+}
+
 bool tellFailure(const News& news) {
+    constexpr const char* kDamages[] = {"REASON_FILE_INVALID", "REASON_WRONG_SUFFIX", "REASON_WRONG_CNT",
+                                        "REASON_WRONG_HEADTAIL"};
     fprintf(stderr, "There is no picture of burst %s: %s\n", news.identity.c_str(), news.failure.c_str());
+    if (std::find(std::begin(kDamages), std::end(kDamages), news.failure) != std::end(kDamages))
+        fprintf(stderr, "It is damaged. Unless another process is still writing it, its folder may be removed: %s\n",
+                folderOf(news.identity).c_str());
     return false;
 }
 
@@ -195,7 +213,9 @@ int storeForLater(const Burst& burst, const Options& options) {
         }
     const bool isTaken = takeBurst(burst, params);
     ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});
-    const std::optional<News> failure = takeNews(false);
+    std::optional<News> failure;
+    do failure = takeNews(false);
+    while (failure && failure->identity != std::to_string(identity));  // older bursts are told of by finish
     if (!isTaken || failure || ask(DJ_CMD_HAS_CACHE) != 0) {
         fprintf(stderr, "The burst could not be stored. %s\n", failure ? failure->failure.c_str() : "");
         end(EXIT_FAILURE);
@@ -218,19 +238,22 @@ int finish(const std::vector<std::string>& arguments) {
     bool isGood = true;
     while (const std::optional<News> news = takeNews(false)) isGood = tellFailure(*news);
     const int64_t count = ask(DJ_CMD_GET_NUMBER);
-    if (count == 0) puts("No burst is stored");
+    if (count == 0) puts(isGood ? "No burst is stored" : "No other burst is stored");
     for (int64_t i = 0; i < count; ++i) {
         ask(DJ_CMD_START);
         const News news = *takeNews(true);
-        if (news.failure.empty()) {
-            if (keep(news, *options)) continue;
-            isGood = false;
-            break;  // it would be the next one again
-        }
-        isGood = tellFailure(news);
-        if (news.failure != kNotProcessed) continue;
-        ask(DJ_CMD_FINISH, {{"identity", news.identity}, {"defer_job_app_save_fail", news.failure}});
-        break;
+        if (news.failure.empty() && keep(news, *options)) continue;
+        isGood = false;
+        if (news.result.hasPicture()) break;  // nor would the others find a place
+        if (news.failure.empty())
+            fprintf(stderr, "Burst %s stays in %s\n", news.identity.c_str(), folderOf(news.identity).c_str());
+        else
+            tellFailure(news);
+        removeEmptyFile(rawNameOf(news.identity));
+        // Its turn comes again in another process: here it would keep the others from theirs.
+        ask(DJ_CMD_PHOTO_STATE, {{"jobs_moved_in_trash_bin", news.identity}});
+        if (news.failure == kNotProcessed)
+            ask(DJ_CMD_FINISH, {{"identity", news.identity}, {"defer_job_app_save_fail", news.failure}});
     }
     ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});  // also what was finished is now gone from there
     end(isGood ? EXIT_SUCCESS : EXIT_FAILURE);

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <memory>
 #include <system_error>
@@ -58,4 +59,15 @@ bool writeFile(const std::string& path, const std::vector<uint8_t>& content) {
     if (file && fwrite(content.data(), content.size(), 1, file.get()) == 1 && fflush(file.get()) == 0) return true;
     perror(path.c_str());
     return false;
+}
+
+void removeEmptyFile(const std::string& path) {
+    std::error_code error;
+    if (std::filesystem::is_regular_file(path, error) && std::filesystem::is_empty(path, error))
+        std::filesystem::remove(path, error);
+}
+
+std::string onPhone(const std::string& path) {
+    const char* const phone = getenv("VYN_ROOT");
+    return (phone ? phone : "") + path;
 }

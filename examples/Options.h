@@ -25,3 +25,7 @@ std::optional<Options> readOptions(const std::vector<std::string>& arguments, co
 bool canWrite(const std::string& path);
 // The same for a file that could not be written in the end.
 bool writeFile(const std::string& path, const std::vector<uint8_t>& content);
+// What a capture without a picture leaves of a file that the library was to write.
+void removeEmptyFile(const std::string& path);
+
+std::string onPhone(const std::string& path);  // where a path of the phone lies here

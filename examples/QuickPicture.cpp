@@ -110,12 +110,11 @@ std::string quickName(const std::string& name) {
 KV quickParams(const Burst& burst, const Options& options) {
     if (options.isRaw) return {};
     constexpr int kPreviewWidth = 1280;
-    constexpr char kSharpestFrame[] = "2", kGivenFrame[] = "4";
     const PhotoSize size = burst.size();
     const int previewHeight = std::max(2, static_cast<int>(int64_t{kPreviewWidth} * size.height / size.width / 2 * 2));
     return {{"quick_jpeg", "true"},
             {"quick_jpeg_version", "2"},
-            {"capture_feature_type", burst.isBracket() ? kGivenFrame : kSharpestFrame},
+            {"capture_feature_type", std::to_string(burst.isBracket() ? FEATURE_TYPE_HDR : FEATURE_TYPE_Y_SR)},
             {"preview_width", std::to_string(kPreviewWidth)},
             {"preview_height", std::to_string(previewHeight)},
             {"crop_width", std::to_string(size.width)},

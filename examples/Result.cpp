@@ -74,7 +74,7 @@ Result waitFor(std::future<Result> result) {
 
 bool report(const Result& result, const Options& options) {
     if (!result.errors.empty()) fprintf(stderr, "The library reports errors: %s\n", result.errors.c_str());
-    if (result.jpeg.empty() && !result.isInFile) {
+    if (!result.hasPicture()) {
         fputs(
             "There is no picture. For the library's log see "
             "examples/phone/odm/etc/camera/config/kelmar_camera_vyn_log\n",

@@ -18,6 +18,8 @@ struct Result {
     int width = 0, height = 0;
     std::string times;   // "name:milliseconds", separated by commas
     std::string errors;  // of algorithms that failed; the others have run
+
+    bool hasPicture() const { return isInFile || !jpeg.empty(); }
 };
 
 std::string find(const KV& params, const std::string& key);

@@ -93,7 +93,7 @@ private:
     std::set<int64_t> mIdentities;
 };
 StoppedCaptures& stoppedCaptures() {
-    static StoppedCaptures captures;
+    static auto& captures = *new StoppedCaptures;  // stays: a process may exit while captures run
     return captures;
 }
 

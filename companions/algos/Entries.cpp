@@ -21,14 +21,14 @@ int deliver(PictralData* record) {
 }
 
 std::vector<SubAlgoInfo>& subAlgos() {
-    static std::vector<SubAlgoInfo> infos = [] {
+    static auto& infos = *new auto([] {  // stays: a process may exit while captures run
         std::vector<SubAlgoInfo> all = {
             {android::SUB_ALGO_POST_PROCESS, android::ALGO_TYPE_NONE, {}, {nullptr, nullptr, nullptr, deliver}}};
         for (const auto& [words, sub, name, isEarly] : algos::algorithms())
             all.push_back(
                 {sub, static_cast<uint32_t>(words.type), {}, {words.init, words.uninit, nullptr, words.process}});
         return all;
-    }();
+    }());
     return infos;
 }
 

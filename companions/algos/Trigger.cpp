@@ -51,7 +51,7 @@ thread_local Clock::time_point Trigger::sUnitStart;
 }  // namespace
 
 VYNCaptureAlgoTriggerInterfaceBase& trigger() {
-    static Trigger trigger;
+    static auto& trigger = *new Trigger;  // stays: a process may exit while captures run
     return trigger;
 }
 

@@ -123,6 +123,7 @@ private:
     };
     void finishFrame(AlgoPreviewProcessData* item, const std::string& name, bool success);
     void leave(AlgoPreviewProcessData* item, const Ending& ending);
+    void drop(AlgoPreviewProcessData* item, bool isMade);  // isMade: its picture is whole
     bool isLate(const AlgoPreviewProcessData* item);
     void countOut(AlgoPreviewProcessData* item, int message);
     void takeOverDataspace(const AlgoPreviewProcessData* item, int message) const;
@@ -152,6 +153,7 @@ private:
     static bool dequeue(AlgoPreviewProcessData* item);
     bool copyToWindow(VYNAlgoNode* node, AlgoPreviewProcessData* item, int index);
     void giveBack(AlgoPreviewProcessData* item, ANativeWindow* window, bool show, const std::string& nodeName);
+    void cancelWindowBuffer(AlgoPreviewProcessData* item);  // nobody may see what it held before
 
     const std::string m_name;
     const VYNNotifyCallback m_notify;

@@ -18,8 +18,8 @@ int32_t readSetting(const char* name, const char* key, bool isSwitch) {
 }  // namespace
 
 VYNDeferJobBoostMgr* VYNDeferJobBoostMgr::getInstance() {
-    static VYNDeferJobBoostMgr manager;
-    return &manager;
+    static auto* const manager = new VYNDeferJobBoostMgr;  // stays: a process may exit while captures run
+    return manager;
 }
 
 void VYNDeferJobBoostMgr::registerCallback(IVYNDeferJobBoostCallback* callback) {

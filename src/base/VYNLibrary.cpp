@@ -6,7 +6,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 
 namespace android {
 namespace {
@@ -16,13 +15,12 @@ const char* valueOf(const char* variable) {
     return value ? value : "";
 }
 
-void setPath(const char* variable, const char* list) {
-    static constinit std::mutex environmentMutex;  // over both variables
-    const std::lock_guard lock(environmentMutex);
-    if (!strcmp(valueOf(variable), list)) return;
+bool setPath(const char* variable, const char* list) {
+    if (!strcmp(valueOf(variable), list)) return true;
     VYN_LOGI(LOGIC, "before set %s: %s", variable, valueOf(variable));
     setenv(variable, list, 1);
     VYN_LOGI(LOGIC, "after set %s: %s", variable, valueOf(variable));
+    return true;
 }
 
 }  // namespace
@@ -31,8 +29,13 @@ void* vynOpenLibrary(const char* path, int flags) {
     return dlopen(path, (flags & ~RTLD_GLOBAL) | RTLD_LOCAL | RTLD_NODELETE);
 }
 
-void setLDPath() { setPath("LD_LIBRARY_PATH", "/odm/lib64:/vendor/lib64:/system/lib64"); }
-
-void setADSPPath() { setPath("ADSP_LIBRARY_PATH", "/odm/lib/rfsa/adsp;/vendor/lib/rfsa/adsp;/vendor/dsp"); }
+// Once in a process: later its threads may be reading the environment.
+void setLDPath() {
+    [[maybe_unused]] static const bool isSet = setPath("LD_LIBRARY_PATH", "/odm/lib64:/vendor/lib64:/system/lib64");
+}
+void setADSPPath() {
+    [[maybe_unused]] static const bool isSet =
+        setPath("ADSP_LIBRARY_PATH", "/odm/lib/rfsa/adsp;/vendor/lib/rfsa/adsp;/vendor/dsp");
+}
 
 }  // namespace android

@@ -47,7 +47,7 @@ std::function<bool(int, int)> PipelineRuler::sFuncComp;
 PipelineRuler::PipelineRuler() { sFuncComp = comp; }
 
 PipelineRuler& PipelineRuler::getRuler() {
-    static PipelineRuler ruler;
+    static auto& ruler = *new PipelineRuler;  // stays: a process may exit while captures run
     return ruler;
 }
 

@@ -53,8 +53,8 @@ std::vector<std::string> VYNCaptureModeManager::mBypassForbiddenList;
 const char* const VYNCaptureModeManager::SECOND_CAP_MGR_THREAD_POOL_TAG = "2ndCapThread_";
 
 VYNCaptureModeManager* VYNCaptureModeManager::getInstance() {
-    static VYNCaptureModeManager manager;
-    return &manager;
+    static auto* const manager = new VYNCaptureModeManager;  // stays: a process may exit while captures run
+    return manager;
 }
 
 VYNCaptureModeManager::~VYNCaptureModeManager() = default;

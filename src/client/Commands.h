@@ -60,8 +60,8 @@ void keepVideoWindow(ANativeWindow* window);
 
 // The frames that wait for their request. They go back to the application unless the library has taken them over.
 void releaseImageVector(TransactMap& in);
-void clearImages(TransactMap& in);      // and their captures are cancelled
-void forgetImages(TransactMap& in);     // the managers are gone
+void clearImages(TransactMap& in);     // and their captures are cancelled
+void forgetImages(TransactMap& in);    // the managers are gone
 void startsCapture(const KV& params);  // the library ends the one before, and gives its frames back
 
 // Copies the request's watermark and bitmaps: their addresses go into params and objects, and the capture owns them.

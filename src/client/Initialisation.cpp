@@ -92,6 +92,7 @@ int camVynWrapperInit(const KV& params, const KV& vendorTags, const object_info_
         }
         // The captures' part comes later, perhaps beside a capture that reads them.
         if (g_manager) g_manager->keepVendorTags(vendorTags);
+        VYNSimulation::keepVendorTags(vendorTags);
         result = camVynPreviewInit(nullptr, params, config, vendorTags, staticMetadata, extra);
         if (result != 0 && saved) SavedInits::remove(saved);
     }

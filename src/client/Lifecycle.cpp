@@ -13,6 +13,7 @@
 #include "debug/VYNSimulation.h"
 #include "manager/VYNCaptureManager.h"
 #include "manager/VYNManager.h"
+#include "reference/select/VYNRefFrameSelector.h"
 
 #include <dlfcn.h>
 #include <unistd.h>
@@ -104,6 +105,7 @@ void deleteManager() {
 namespace android {
 
 void closeSharedLibraries() {
+    VYNRefFrameSelector::clearBuffer(nullptr);  // preview frames that no capture has taken
     unloadKmSecurityLib();
     closeLibrary(g_pVYNInterfaceLibHandle);
 }
@@ -121,6 +123,8 @@ void custom_notify_callback(int, const KV& params) {
 
 void camVynInitEnv(int userId) {
     VYNCoreLog::initLogInfo();
+    setLDPath();
+    setADSPPath();
     if (g_pVYNInterfaceLibHandle) return;
     g_pVYNInterfaceLibHandle = vynOpenLibrary(kAlgoLibrary, RTLD_LAZY);
     if (!g_pVYNInterfaceLibHandle) {

@@ -16,7 +16,7 @@ namespace android {
 SimulationRecording::SimulationRecording(const SimulationSettings& settings, PreviewResultFunc previewResult)
     : VYNSimulation(settings, SIMULATION_RECORD), mPreviewResult(previewResult) {
     VYNDump::createDumpDirectory(mCaseDir);
-    VYNDump::createDumpDirectory(kSimulationRoot + std::string("vyn_final_jpeg/"));
+    VYNDump::createDumpDirectory(kSimulationRoot + ("vyn_final_jpeg/" + settings.caseId));  // all but its last part
     const auto property = [](const char* name) {
         const std::string value = vynGetProp(name);
         return value.empty() ? "0" : value;

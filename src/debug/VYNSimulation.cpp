@@ -27,7 +27,7 @@ struct Registry {
     std::string decidedCase;  // that the last preview decision named
 };
 Registry& registry() {
-    static Registry all;
+    static auto& all = *new Registry;  // stays: a process may exit while captures run
     return all;
 }
 
@@ -53,10 +53,10 @@ Instance VYNSimulation::current() {
 
 int VYNSimulation::simulationInit(const KV& params, PreviewResultFunc previewResult, int state, const KV& vendorTags) {
     const SimulationSettings settings = simulationAcquireInitParams(params);
+    keepVendorTags(vendorTags);
     {
         const std::lock_guard lock(registry().mutex);
         registry().previewResult = previewResult;
-        for (const auto& [name, id] : vendorTags) registry().vendorTags.emplace(name, strtoul(id.c_str(), nullptr, 10));
     }
     if (settings.state != state) {
         VYN_LOGI(LOGIC, "[SMULT_DEBUG] simulationState is close.");
@@ -224,6 +224,11 @@ void VYNSimulation::closeCapture(int64_t identity) {
 }
 
 // ---- what both do
+
+void VYNSimulation::keepVendorTags(const KV& tags) {
+    const std::lock_guard lock(registry().mutex);
+    for (const auto& [name, id] : tags) registry().vendorTags.emplace(name, strtoul(id.c_str(), nullptr, 10));
+}
 
 VYNVendorTagMap VYNSimulation::liveVendorTags() {
     const std::lock_guard lock(registry().mutex);

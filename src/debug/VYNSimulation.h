@@ -40,6 +40,7 @@ public:
     static std::shared_ptr<VYNSimulation> current();
     // Begins what the settings of the request ask for, if that is the given state. Gives the state asked for.
     static int simulationInit(const KV& params, PreviewResultFunc previewResult, int state, const KV& vendorTags);
+    static void keepVendorTags(const KV& tags);        // of an initialisation whose part for captures comes later
     static void simulationDestroyInstance(int state);  // the oldest one begun for the state; -1: for any
     static SimulationSettings simulationAcquireInitParams(const KV& params);
 

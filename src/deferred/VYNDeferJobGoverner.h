@@ -169,8 +169,8 @@ private:
     IDeferJobListener* mpDeferJobListener = nullptr;
     IPreProcessorResultCallback* mpPreProcessResultCallback = nullptr;
 
-    std::mutex mRecordMutex;  // one call of a recorded capture at a time; over the next two
-    JobPtr mpStorageJob;      // the one being recorded
+    std::mutex mRecordMutex;     // one call of a recorded capture at a time; over the next three
+    JobPtr mpStorageJob;         // the one being recorded
     int64_t mStartIdentity = 0;  // which it has until its first frame
     bool mForceStart = false;
     std::future<void> mPreAllocation;
@@ -200,6 +200,7 @@ private:
     bool mStopped = false;
 
     std::atomic<bool> mPaused{false};
+    std::atomic<int64_t> mPreloadedJobId{-1};  // read ahead by the store, which no command asks for
     std::thread mDeferJobExeuteThread;
 };
 

@@ -128,6 +128,9 @@ void VYNDeferJobGoverner::Replay::run() {
     if (listener && level == DEFER_LEVEL_1) listener->onL1JobStart(description.info.jobId);
     const bool isRecorded = job.getJobSource() == DEFER_DATA_FROM_COLLECTOR;  // perhaps still without an identity
     if (!isRecorded) announce();
+    if (description.info.jobId == governer.mPreloadedJobId)
+        Afterwards(governer).tell(CALLBACK_MSG_REPORT_TRACKING, {"identity", std::to_string(description.info.jobId),
+                                                                 "tracking_preload_hit_count", "1"});
     if (listener) listener->onJobLoaded(description.info.jobId);
     governer.mpJobLoader->loadJob(owner);
     if (load()) {

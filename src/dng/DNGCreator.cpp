@@ -50,9 +50,11 @@ void DNGCreator::overrideMeta(uint32_t width, uint32_t height, const PictralData
     mCharacteristics.reset(VYNMetadata::copyMetadata(data.staticMetadata));
     if (!findArray(mCharacteristics.get(), width, height)) {  // a part of the sensor's pixels, or a scaled image
         const int32_t array[] = {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)};
-        const auto set = [&](uint32_t tag, std::span<const int32_t> values, const char* what) {
+        const bool isMaximum = isMaximumResolutionModeImage(mCharacteristics.get(), width, height);
+        const auto set = [&](int tag, std::span<const int32_t> values, const char* what) {
+            const auto id = static_cast<uint32_t>(getAppropriateModeTag(tag, isMaximum));
             const int count = static_cast<int>(values.size());
-            if (VYNMetadata::setMetadata(mCharacteristics.get(), tag, values.data(), count) != 0)
+            if (VYNMetadata::setMetadata(mCharacteristics.get(), id, values.data(), count) != 0)
                 VYN_LOGE(ALGO_DNG, "set metadata:%s failed!", what);
             else
                 VYN_LOGI(ALGO_DNG, "set metadata:%s successed!", what);

@@ -19,7 +19,7 @@ struct Accepted {
     std::initializer_list<TagType> types;
 };
 template <class T>
-constexpr Accepted kAccepted;
+constexpr Accepted kAccepted{};
 template <>
 constexpr Accepted kAccepted<uint8_t>{"uint8_t", {TagType::BYTE, TagType::ASCII, TagType::UNDEFINED}};
 template <>

@@ -14,7 +14,9 @@
 #include <cstring>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include <jpeglib.h>
 
@@ -233,18 +235,13 @@ int exifShortOf(AHardwareBuffer* jpeg, unsigned size, ExifTag tag) {
 
 // The configured angle for the application that made the picture: triples of package name, camera interface level and
 // angle.
-const char* configuredAngle(const std::string& packageName, int apiLevel) {
-    constexpr size_t kMostTexts = 32, kTextSize = 128;
-    const void* block = nullptr;
-    size_t count = 0;
-    VYNJsonParser::getJsonMetadata("com.kelmar.vyn.singleJpeg.orientation", &block, &count, "");
-    if (!block || count % 3 != 0) return nullptr;
-    const char* texts = static_cast<const char*>(block) + sizeof(int32_t);
-    for (size_t i = 0; i + 3 <= std::min(count, kMostTexts); i += 3) {
-        const char* triple = texts + i * kTextSize;
-        if (packageName == triple && parseNumber(triple + kTextSize, 0) == apiLevel) return triple + 2 * kTextSize;
-    }
-    return nullptr;
+std::optional<std::string> configuredAngle(const std::string& packageName, int apiLevel) {
+    constexpr size_t kMostTexts = 32;
+    const std::vector<std::string> texts = VYNJsonParser::getTexts("com.kelmar.vyn.singleJpeg.orientation", "");
+    if (texts.size() % 3 != 0) return {};
+    for (size_t i = 0; i + 3 <= std::min(texts.size(), kMostTexts); i += 3)
+        if (texts[i] == packageName && parseNumber(texts[i + 1], 0) == apiLevel) return texts[i + 2];
+    return {};
 }
 
 }  // namespace
@@ -326,8 +323,8 @@ int parseJpegOrientationByDefault(PictralData* data) {
 int parseJpegRealOrientation(PictralData* data) {
     const std::string packageName = data->param("package_name");
     const int apiLevel = data->param("camera_api_level", 0);
-    const char* configured = configuredAngle(packageName, apiLevel);
-    const int angle = configured ? parseNumber(configured, 0) : parseJpegOrientationByDefault(data);
+    const std::optional<std::string> configured = configuredAngle(packageName, apiLevel);
+    const int angle = configured ? parseNumber(*configured, 0) : parseJpegOrientationByDefault(data);
     if (configured)
         VYN_LOGI(ALGO_JPEGCODEC, "singleJpeg read angle(%d) by config  packageName=%s apiLevel=%d", angle,
                  packageName.c_str(), apiLevel);

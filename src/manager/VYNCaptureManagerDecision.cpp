@@ -19,7 +19,6 @@
 #include <pictral/VYNMetadata.h>
 
 #include <algorithm>
-#include <cstring>
 
 namespace android {
 
@@ -224,22 +223,17 @@ void VYNCaptureManager::updateFlicker(const void* metadata) {
 
 // Camera extensions support only the algorithms that the configuration names.
 void VYNCaptureManager::overrideDecisionAlgos(std::vector<std::string>& algos, bool forCapture) {
-    constexpr int kMaxNames = 32;
-    constexpr size_t kNameSize = 128;
+    constexpr size_t kMaxNames = 32;
     const char* key =
         forCapture ? "com.kelmar.vyn.extension.support.algos" : "com.kelmar.vyn.extension.support.previewalgos";
-    const void* values = nullptr;
-    size_t count = 0;
-    if (!VYNJsonParser::getJsonMetadata(key, &values, &count, "") || count == 0) {
-        VYN_LOGE(LOGIC, "get hdr json param %s failed json count %zu, use default param", key, count);
+    std::vector<std::string> supported = VYNJsonParser::getTexts(key, "");
+    if (supported.empty()) {
+        VYN_LOGE(LOGIC, "get hdr json param %s failed json count %zu, use default param", key, supported.size());
         return;
     }
-    const auto* text = static_cast<const char*>(values) + sizeof(int32_t);
-    const int supported = std::min(*static_cast<const int32_t*>(values), kMaxNames);
-    std::erase_if(algos, [text, supported](const std::string& algo) {
-        for (int i = 0; i < supported; ++i)
-            if (algo == std::string(text + i * kNameSize, strnlen(text + i * kNameSize, kNameSize))) return false;
-        return true;
+    if (supported.size() > kMaxNames) supported.resize(kMaxNames);
+    std::erase_if(algos, [&supported](const std::string& algo) {
+        return std::find(supported.begin(), supported.end(), algo) == supported.end();
     });
     for (size_t i = 0; i < algos.size(); ++i) VYN_LOGI(LOGIC, "after filter algos[%zu]: %s", i, algos[i].c_str());
 }

@@ -2,7 +2,6 @@
 
 #include "manager/VYNCaptureManager.h"
 
-#include "base/VYNLibrary.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
@@ -36,8 +35,6 @@ void prepareDumps(const std::string& package, bool fromCameraExtension) {
 void VYNCaptureManager::init(const init_info& info) {
     VYN_LOGI(LOGIC, "VYN Log Init Success!");
     VYN_TRACE("VYNCaptureManager::init");
-    setLDPath();
-    setADSPPath();
     if (mInitItfLogInfoFunc) mInitItfLogInfoFunc();
 
     RecordPtr record = makeRecord(&m_vendorTagMap);

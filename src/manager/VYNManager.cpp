@@ -2,7 +2,6 @@
 
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNJsonParser.h"
-#include "base/VYNLibrary.h"
 #include "base/VYNPlatformClients.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
@@ -123,8 +122,6 @@ bool VYNManager::hasRecordInWork() {
 
 void VYNManager::init(const init_info& info) {
     VYN_LOGI(LOGIC, "VYN Log Init Success!");
-    setLDPath();
-    setADSPPath();
     AutoMemCalculator::init();
     if (mInitItfLogInfoFunc) mInitItfLogInfoFunc();
 

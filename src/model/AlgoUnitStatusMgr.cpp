@@ -22,8 +22,8 @@ bool isNeverKept(SubAlgoType type) {
 }  // namespace
 
 AlgoUnitStatusMgr* AlgoUnitStatusMgr::getInstance() {
-    static AlgoUnitStatusMgr manager;
-    return &manager;
+    static auto* const manager = new AlgoUnitStatusMgr;  // stays: a process may exit while captures run
+    return manager;
 }
 
 void AlgoUnitStatusMgr::setAllowUninitLocked(bool allow) {

@@ -92,8 +92,8 @@ public:
     int processOfflineRequest(bool wait, void** dstAddr, void* context, int value0, int value1);
     uint64_t getReqId() const { return m_reqId; }
 
-    // ---- waits, for everything that was sent, 20 seconds at most; 2 once the service has left anybody's request
-    // unanswered that long, and answers nobody since. -1 when a request failed or wasn't answered.
+    // ---- waits, for everything that was sent, 20 seconds at most; 2 once the service has kept anybody's picture that
+    // long, and gives nobody one since. -1 when a request failed or wasn't answered.
 
     // The tone curve of the result goes into `destination`. Both may be null.
     int waitCaptureResultCompleted(PictralData* work, camera_metadata* destination);

@@ -8,23 +8,20 @@ namespace {
 constexpr int kColumns = 5, kRows = 7;
 
 // The small font enlarged to a cell, with a margin all around.
-constexpr bool isInk(int character, int x, int y, int width, int height) {
-    const int scaleX = (width - 2) / kColumns, scaleY = (height - 2) / kRows;
-    const int left = (width - scaleX * kColumns) / 2, top = (height - scaleY * kRows) / 2;
-    if (x < left || y < top) return false;
-    const int column = (x - left) / scaleX, row = (y - top) / scaleY;
-    return column < kColumns && row < kRows && (kDebugGlyphs[character][row] >> (kColumns - 1 - column) & 1);
-}
-
 template <int width, int height>
 constexpr GlyphTable<width, height> makeTable(bool isTurned) {
+    constexpr int scaleX = (width - 2) / kColumns, scaleY = (height - 2) / kRows;
+    constexpr int left = (width - scaleX * kColumns) / 2, top = (height - scaleY * kRows) / 2;
     GlyphTable<width, height> table{};
-    size_t bit = 0;
-    for (int character = 0; character < 95; ++character)
-        for (int i = 0; i < width * height; ++i, ++bit) {
-            const int x = isTurned ? width - 1 - i / height : i % width, y = isTurned ? i % height : i / width;
-            if (isInk(character, x, y, width, height)) table[bit / 8] |= 1 << bit % 8;
+    for (int dot = 0; dot < 95 * kRows * kColumns; ++dot) {
+        const int column = dot % kColumns, row = dot / kColumns % kRows, character = dot / kColumns / kRows;
+        if (!(kDebugGlyphs[character][row] >> (kColumns - 1 - column) & 1)) continue;
+        for (int i = 0; i < scaleX * scaleY; ++i) {
+            const int x = left + column * scaleX + i % scaleX, y = top + row * scaleY + i / scaleX;
+            const int bit = character * width * height + (isTurned ? (width - 1 - x) * height + y : y * width + x);
+            table[bit / 8] |= 1 << bit % 8;
         }
+    }
     return table;
 }
 

@@ -45,6 +45,10 @@ bool JobStateMgr::isAvailableState(PreProcJobState state) {
     return state != NONE && state != PENDING && state != CANCELLING && state != REMOVED;
 }
 
+PreProcJobState JobStateMgr::transformGuardState(PreProcJobState state) {
+    return state == DONE_FILE_GUARDED ? DONE_FILE : state;
+}
+
 bool JobStateMgr::setJobState(int64_t jobId, PreProcJobState state) {
     const std::lock_guard lock(mMutex);
     const auto job = mStates.find(jobId);
@@ -54,10 +58,10 @@ bool JobStateMgr::setJobState(int64_t jobId, PreProcJobState state) {
         VYN_LOGE(PRE_PROC, "job[%ld] status X: invalid ABORT!!!", long{jobId});
         return false;
     }
-    if (state == REMOVED)
+    if (isFinalState(state))
         mStates.erase(job);
     else
-        mStates[jobId] = state == DONE_FILE_GUARDED ? DONE_FILE : state;
+        mStates[jobId] = transformGuardState(state);
     VYN_LOGI(PRE_PROC, "job[%ld] status X: old state %s -> newly %s", long{jobId}, nameOf(former), nameOf(state));
     return true;
 }
@@ -66,6 +70,24 @@ PreProcJobState JobStateMgr::getJobState(int64_t jobId) const {
     const std::lock_guard lock(mMutex);
     const auto job = mStates.find(jobId);
     return job == mStates.end() ? NONE : job->second;
+}
+
+int64_t JobStateMgr::getProcessJobId() const {
+    const std::lock_guard lock(mMutex);
+    for (const auto& [jobId, state] : mStates)
+        if (state == PROCESSING) return jobId;
+    return 0;
+}
+
+size_t JobStateMgr::getJobCount() const {
+    const std::lock_guard lock(mMutex);
+    return mStates.size();
+}
+
+void JobStateMgr::clear() {
+    const std::lock_guard lock(mMutex);
+    VYN_LOGI(PRE_PROC, "clear");
+    mStates.clear();
 }
 
 }  // namespace android::VYNPreProcessorCore

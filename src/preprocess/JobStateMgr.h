@@ -35,11 +35,16 @@ public:
     static const char* nameOf(PreProcJobState state);
     static bool isValidStateTransition(PreProcJobState from, PreProcJobState to);
     static bool isAvailableState(PreProcJobState state);  // the result exists, or is being made or moved
+    static bool isFinalState(PreProcJobState state) { return state == PreProcJobState::REMOVED; }
+    static PreProcJobState transformGuardState(PreProcJobState state);  // what is stored for a request
 
     bool setJobState(int64_t jobId, PreProcJobState state);  // false: refused, nothing changed
     PreProcJobState getJobState(int64_t jobId) const;
     bool hasJob(int64_t jobId) const { return getJobState(jobId) != PreProcJobState::NONE; }
     bool checkJobAvailable(int64_t jobId) const { return isAvailableState(getJobState(jobId)); }
+    int64_t getProcessJobId() const;  // a job that is PROCESSING; 0 when there is none
+    size_t getJobCount() const;
+    void clear();
 
 private:
     mutable std::mutex mMutex;  // over mStates

@@ -59,7 +59,9 @@ public:
     JobRef getJob(const StateFunc& taken, const std::function<void()>& acquired);
     JobRef removeJob(int64_t jobId, const StateFunc& removed);
     void clearJobs(const std::function<void(const std::vector<int64_t>&)>& cleared);
-    bool empty() const { return mSize == 0; }  // without the lock: the task thread asks under one of its own
+    // Both without the lock: the task thread asks under one of its own.
+    size_t size() const { return mSize; }
+    bool empty() const { return mSize == 0; }
 
 private:
     const size_t mCapacity;

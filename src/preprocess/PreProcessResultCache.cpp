@@ -7,7 +7,7 @@
 
 namespace android::VYNPreProcessorCore {
 
-std::deque<ResultRef>::iterator PreProcessResultCache::find(int64_t jobId) {
+PreProcessResultCache::Place PreProcessResultCache::placeOf(int64_t jobId) {
     return std::find_if(mResults.begin(), mResults.end(),
                         [jobId](const ResultRef& result) { return result->getJobId() == jobId; });
 }
@@ -16,12 +16,12 @@ bool PreProcessResultCache::push(const ResultRef& result, const StateFunc& added
                                  const std::function<void(ResultRef)>& evicted) {
     const std::lock_guard lock(mMutex);
     const int64_t id = result->getJobId();
-    if (find(id) != mResults.end()) {
+    if (placeOf(id) != mResults.end()) {
         VYN_LOGE(PRE_PROC, "[ ResQ ] [%zu]: same job[%ld] return!", mResults.size(), long{id});
         return false;
     }
     ResultRef victim;
-    if (mResults.size() >= mCapacity) {
+    if (!mResults.empty() && mResults.size() >= mCapacity) {
         auto place =
             std::find_if(mResults.begin(), mResults.end(), [](const ResultRef& other) { return !other->isFromDisk(); });
         if (place == mResults.end()) place = mResults.begin();
@@ -36,9 +36,20 @@ bool PreProcessResultCache::push(const ResultRef& result, const StateFunc& added
     return true;
 }
 
+ResultRef PreProcessResultCache::pop(const StateFunc& taken) {
+    const std::lock_guard lock(mMutex);
+    if (mResults.empty()) return nullptr;
+    ResultRef result = std::move(mResults.front());
+    mResults.pop_front();
+    const int64_t jobId = result->getJobId();
+    VYN_LOGI(PRE_PROC, "[ ResQ ] [%zu]: pop item job[%ld]", mResults.size(), long{jobId});
+    taken(jobId);
+    return result;
+}
+
 ResultRef PreProcessResultCache::pop(int64_t jobId, const StateFunc& taken) {
     const std::lock_guard lock(mMutex);
-    const auto place = find(jobId);
+    const auto place = placeOf(jobId);
     if (place == mResults.end()) return nullptr;
     ResultRef result = std::move(*place);
     mResults.erase(place);
@@ -49,12 +60,46 @@ ResultRef PreProcessResultCache::pop(int64_t jobId, const StateFunc& taken) {
 
 void PreProcessResultCache::visit(int64_t jobId, const std::function<void()>& found) {
     const std::lock_guard lock(mMutex);
-    if (find(jobId) != mResults.end()) found();
+    if (placeOf(jobId) != mResults.end()) found();
 }
 
-bool PreProcessResultCache::exists(int64_t jobId) {
+ResultRef PreProcessResultCache::find(int64_t jobId) {
     const std::lock_guard lock(mMutex);
-    return find(jobId) != mResults.end();
+    const auto place = placeOf(jobId);
+    return place == mResults.end() ? nullptr : *place;
+}
+
+size_t PreProcessResultCache::size() {
+    const std::lock_guard lock(mMutex);
+    return mResults.size();
+}
+
+bool PreProcessResultCache::full() {
+    const std::lock_guard lock(mMutex);
+    return mResults.size() >= mCapacity;
+}
+
+void PreProcessResultCache::clear() {
+    const std::lock_guard lock(mMutex);
+    VYN_LOGI(PRE_PROC, "[ ResQ ] [%zu]: start clear", mResults.size());
+    mResults.clear();
+}
+
+void PreProcessResultCache::resize(size_t capacity) {
+    const std::lock_guard lock(mMutex);
+    mCapacity = capacity;
+    while (mResults.size() > capacity) mResults.pop_front();
+}
+
+bool PreProcessResultCache::isResultLocked(int64_t jobId) {
+    const auto place = placeOf(jobId);
+    return place != mResults.end() && (*place)->isFromDisk();
+}
+
+size_t PreProcessResultCache::lockedCount() {
+    const std::lock_guard lock(mMutex);
+    return std::count_if(mResults.begin(), mResults.end(),
+                         [](const ResultRef& result) { return result->isFromDisk(); });
 }
 
 }  // namespace android::VYNPreProcessorCore

@@ -22,15 +22,26 @@ public:
     explicit PreProcessResultCache(size_t capacity) : mCapacity(capacity) {}
 
     bool push(const ResultRef& result, const StateFunc& added, const std::function<void(ResultRef)>& evicted);
+    ResultRef pop(const StateFunc& taken);  // the oldest
     ResultRef pop(int64_t jobId, const StateFunc& taken);
-    bool exists(int64_t jobId);
+    ResultRef find(int64_t jobId);  // stays in the cache
+    bool exists(int64_t jobId) { return find(jobId) != nullptr; }
+    size_t size();
+    bool empty() { return size() == 0; }
+    bool full();
+    void clear();
+    void resize(size_t capacity);  // the oldest ones go, without a report
+    // Locked results came from the store.
+    bool isResultLocked(int64_t jobId);  // takes no lock: for the functions that this class calls
+    size_t lockedCount();
     void visit(int64_t jobId, const std::function<void()>& found);  // with the cache locked, when it is there
 
 private:
-    std::deque<ResultRef>::iterator find(int64_t jobId);
+    using Place = std::deque<ResultRef>::iterator;
+    Place placeOf(int64_t jobId);
 
-    const size_t mCapacity;
-    std::mutex mMutex;               // over mResults
+    std::mutex mMutex;  // over the next two
+    size_t mCapacity;
     std::deque<ResultRef> mResults;  // the oldest first
 };
 

@@ -135,11 +135,14 @@ void TaskMgr::cancelIfNotMatch(int64_t jobId) {
     if (mRunningJob && mRunningJob->jobId != jobId) cancelRunningJob();
 }
 
-void TaskMgr::setExtBlock(ExtendBlockTag tag, bool isBlocked) {
+void TaskMgr::setExtBlock(ExtendBlockTag tag, bool isBlocked) { setModulesBlock({tag}, isBlocked); }
+
+void TaskMgr::setModulesBlock(const std::vector<ExtendBlockTag>& tags, bool isBlocked) {
+    uint32_t bits = 0;
+    for (const ExtendBlockTag tag : tags) bits |= 1u << tag;
     {
         const std::lock_guard lock(mWaitMutex);
-        const uint32_t bit = 1u << tag;
-        mExtBlockFlags = isBlocked ? mExtBlockFlags | bit : mExtBlockFlags & ~bit;
+        mExtBlockFlags = isBlocked ? mExtBlockFlags | bits : mExtBlockFlags & ~bits;
         VYN_LOGI(PRE_PROC, "mExtBlockFlags: %d", mExtBlockFlags);
     }
     mChanged.notify_one();

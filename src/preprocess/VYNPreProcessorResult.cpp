@@ -10,6 +10,7 @@
 #include <sys/stat.h>
 
 #include <condition_variable>
+#include <cstdio>
 #include <map>
 #include <mutex>
 #include <span>
@@ -30,6 +31,27 @@ struct PreProcResIOHeader {
     }
 };
 static_assert(sizeof(PreProcResIOHeader) == 16);
+
+// What is written to a file; the results stay their owner's.
+struct PreProcessResultIOFormat {
+    int64_t jobId;
+    std::vector<PreProcResIOHeader> headers;
+    std::vector<const IPreProcNodeRes*> results;
+
+    std::string to_string() const {
+        std::string text = "PreProcessResultIOFormat{\n  id:" + std::to_string(jobId) +
+                           "\n  resultCount:" + std::to_string(results.size()) + "\n  headers:[";
+        for (const PreProcResIOHeader& header : headers)
+            text += (&header == headers.data() ? "\n    " : ",\n    ") + header.to_string();
+        text += "\n  ]";
+        for (const IPreProcNodeRes* result : results) {
+            char line[64];
+            snprintf(line, sizeof line, "\n  resultRawArray:[%p]", static_cast<const void*>(result));
+            text += line;
+        }
+        return text + "\n}";
+    }
+};
 
 constexpr uint32_t kMostResults = 16;
 constexpr off_t kTailSize = 2;
@@ -189,9 +211,13 @@ bool VYNPreProcessorResult::checkResultVersions(const std::string& tag) {
 
 void VYNPreProcessorResult::serializeWrite(int fd) const {
     const std::lock_guard lock(mContent->mutex);
-    std::vector<PreProcResIOHeader> headers;
-    for (const auto& [type, result] : mContent->nodes)
-        if (result) headers.push_back({type, 0, static_cast<uint64_t>(result->getSerializeSize())});
+    PreProcessResultIOFormat format{mContent->jobId, {}, {}};
+    for (const auto& [type, result] : mContent->nodes) {
+        if (!result) continue;
+        format.headers.push_back({type, 0, static_cast<uint64_t>(result->getSerializeSize())});
+        format.results.push_back(result.get());
+    }
+    const auto& headers = format.headers;
     if (headers.empty()) {
         VYN_LOGE(PRE_PROC, "NONE result!");
         return VYNSerializeUtils::setError();
@@ -200,9 +226,9 @@ void VYNPreProcessorResult::serializeWrite(int fd) const {
     VYNSerializeUtils::serWrite(fd, &mContent->jobId, sizeof(mContent->jobId));
     VYNSerializeUtils::serWrite(fd, &count, sizeof(count));
     VYNSerializeUtils::serializeBufferWrite(fd, headers.data(), headers.size() * sizeof(headers[0]));
-    for (const auto& [type, result] : mContent->nodes)
-        if (result && !result->serializeWrite(fd)) VYNSerializeUtils::setError();
-    for (const PreProcResIOHeader& header : headers) VYN_LOGI(PRE_PROC, "formater: %s", header.to_string().c_str());
+    for (const IPreProcNodeRes* result : format.results)
+        if (!result->serializeWrite(fd)) VYNSerializeUtils::setError();
+    if (isInfoLogEnable()) VYN_LOGI(PRE_PROC, "formater: %s", format.to_string().c_str());
 }
 
 bool VYNPreProcessorResult::unSerializeRead(void* stream) {

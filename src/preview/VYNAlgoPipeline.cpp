@@ -393,7 +393,7 @@ void VYNAlgoPipeline::notifyNodeFinish(AlgoPreviewProcessData* item, const std::
     if (item->frameKind != PREVIEW_FRAME) {
         VYN_LOGI(ALGO_PIPELINE, "[%s]'s [%s] want drop this frame. dropFrameType: %d", m_name.c_str(), name.c_str(),
                  item->frameKind);
-        dropParams(item);
+        drop(item, result == 0);
         return;
     }
     if (!next) {

@@ -331,9 +331,12 @@ bool VYNAlgoPipeline::copyToWindow(VYNAlgoNode* node, AlgoPreviewProcessData* it
         return false;
     }
     if (!copyToSameSize(input, output.imageBuffer)) {
-        const std::lock_guard lock(gVYNBufferLock);
-        if (item->surfaceOps.windowBuffer) giveBack(item, item->surfaceOps.surface, false, "");  // it holds an old one
-        return false;
+        const bool isOfWindow = item->surfaceOps.windowBuffer != nullptr;
+        if (isOfWindow)
+            cancelWindowBuffer(item);
+        else
+            std::swap(output, item->halInputImages[index]);
+        return !isOfWindow;
     }
     if (item->previewCallbackType == kToWindow && static_cast<size_t>(index) < item->inputImages.size()) {
         VynBufferDesc sent;
@@ -359,6 +362,11 @@ void VYNAlgoPipeline::returnSurfaceOutBuffer(AlgoPreviewProcessData* item, bool 
         VYN_LOGE(ALGO_PIPELINE, "isVideoLastFrame: %d, aNativeWindow: %p, windowBuffer: %p",
                  item->previewResult.videoLastFrame, static_cast<void*>(window), static_cast<void*>(nullptr));
     if (isVideo && item->previewResult.videoLastFrame) disconnectVideoWindow();
+}
+
+void VYNAlgoPipeline::cancelWindowBuffer(AlgoPreviewProcessData* item) {
+    const std::lock_guard lock(gVYNBufferLock);
+    if (item->surfaceOps.windowBuffer) giveBack(item, item->surfaceOps.surface, false, "");
 }
 
 void VYNAlgoPipeline::giveBack(AlgoPreviewProcessData* item, ANativeWindow* window, bool show,

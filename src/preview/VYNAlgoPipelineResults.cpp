@@ -74,10 +74,12 @@ void VYNAlgoPipeline::dataCallBack(AlgoPreviewProcessData* item, int message, bo
     leave(item, {message, direct, false, false, {}});
 }
 
-void VYNAlgoPipeline::dropParams(AlgoPreviewProcessData* item) {
+void VYNAlgoPipeline::dropParams(AlgoPreviewProcessData* item) { drop(item, false); }
+
+void VYNAlgoPipeline::drop(AlgoPreviewProcessData* item, bool isMade) {
     const bool held = holdAppInputImages(item);
     VYN_LOGI(ALGO_PIPELINE, "[%s] for buffer circle, hold: %d, holdImages: %zu", m_name.c_str(), held, heldImages());
-    dataCallBack(item, CALLBACK_MSG_DROP_FRAME, false);
+    leave(item, {CALLBACK_MSG_DROP_FRAME, false, false, isMade, {}});
 }
 
 void VYNAlgoPipeline::finishFrame(AlgoPreviewProcessData* item, const std::string& name, bool success) {
@@ -134,6 +136,7 @@ void VYNAlgoPipeline::leave(AlgoPreviewProcessData* item, const Ending& ending) 
     countOut(item, message);
     if (message == CALLBACK_MSG_DROP_FRAME) {
         VYN_LOGD(ALGO_PIPELINE, "drop frame check to return video out buffer");
+        if (!ending.success) cancelWindowBuffer(item);  // it waited for a node, which would have filled it
         returnSurfaceOutBuffer(item, false, "");
     } else if (ending.finished) {
         returnSurfaceOutBuffer(item, ending.success, ending.nodeName);

@@ -4,7 +4,6 @@
 
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNJsonParser.h"
-#include "base/VYNLibrary.h"
 #include "base/VYNText.h"
 #include "model/CameraMap.h"
 #include "model/Names.h"
@@ -89,7 +88,6 @@ int VYNPreviewManager::init(const init_info& info) {
         VYN_LOGE(LOGIC, "VYN init X ERROR!");
         return -1;
     }
-    setADSPPath();
     takeVendorTags(info.vendorTags);
     ModeConfig* config = makeConfig(info);
     takeStaticMetadata(config->logicCameraId, info.staticMetadata);

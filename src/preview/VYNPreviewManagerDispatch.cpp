@@ -276,14 +276,15 @@ void VYNPreviewManager::takeImages(AlgoPreviewProcessData* item, Request& reques
                                    bool keepsMetadata) const {
     std::vector<image_info_t>& images = item->inputImages;
     for (const size_t i : share.images) images.push_back(request.images[i]);
-    if (images.size() > 1 && (images[0].role == kRoleDepth || images[0].role == kRoleSub))
-        std::swap(images[0], images[1]);
+    if (images.size() > 1 && isSideRole(images[0].role)) std::swap(images[0], images[1]);
     item->frameIndex = static_cast<int32_t>(images.front().frameId);
     item->halInputImages = images;
     if (keepsMetadata) item->lockedMetaBuffer = std::exchange(request.lockedMetaBuffer, nullptr);
     const bool runsBeside = share.pipeline >= PREVIEW_PIPELINE_VIDEO && share.pipeline <= PREVIEW_PIPELINE_CAPTURE;
 
-    if (share.pipeline != PREVIEW_PIPELINE_VIDEO) {
+    // A recording's node fetches its output from the window; without one it writes into the client's image.
+    const bool lacksWindow = item->previewCallbackType == kToWindow && !item->surfaceOps.surface;
+    if (share.pipeline != PREVIEW_PIPELINE_VIDEO || lacksWindow) {
         item->outputImages.front() = *item->mainImage();
         if (m_quickJpegDebug >= kLabelFrames)
             AutoTimeCalculater::printStringToYUV(

@@ -1,8 +1,20 @@
 #include "storage/JobRecords.h"
 
+#include "base/VYNPlatform.h"
+
 #include <pictral/VYNCoreLog.h>
 
+#include <utility>
+
 namespace android {
+
+AutoTimer::AutoTimer(std::string name) : mName(std::move(name)) { getClockTimeMs(mStartMs); }
+
+AutoTimer::~AutoTimer() {
+    int32_t now = 0;
+    getClockTimeMs(now);
+    VYN_LOGI(LOGIC, "CALC_DURATION %s cost %d ms", mName.c_str(), now - mStartMs);
+}
 
 void EnvParams::update(const EnvData& data) {
     const std::lock_guard lock(mMutex);

@@ -144,6 +144,19 @@ private:
     EnvData mData;
 };
 
+// Logs how long its scope took.
+class AutoTimer {
+public:
+    explicit AutoTimer(std::string name);
+    ~AutoTimer();
+    AutoTimer(const AutoTimer&) = delete;
+    AutoTimer& operator=(const AutoTimer&) = delete;
+
+private:
+    const std::string mName;
+    int32_t mStartMs = 0;
+};
+
 // Bytes that jobs hold in memory. Any thread; each call takes the table's own mutex once.
 class MemMap {
 public:
@@ -200,6 +213,7 @@ struct ReadLeft {
 };
 
 }  // namespace android
+using android::AutoTimer;
 using android::BufMap;
 using android::CacheItem;
 using android::DeferDataSource;

@@ -4,6 +4,7 @@
 
 #include "model/PixelFormats.h"
 
+#include <android/hardware_buffer.h>
 #include <system/camera_metadata.h>
 
 #include <algorithm>
@@ -118,6 +119,26 @@ std::string VYNFileStorage::getStr(const camera_metadata_ro_entry_t& entry) {
     char text[kMetadataText];
     snprintf(text, sizeof text, "index=%zu tag=%08x type=%s count=%zu data=[%s]", entry.index, entry.tag,
              entry.type < std::size(types) ? types[entry.type] : "invalid", entry.count, dataText(entry).c_str());
+    return text;
+}
+
+std::string VYNFileStorage::getStr(const AHardwareBuffer_Plane& plane) {
+    char text[64];
+    snprintf(text, sizeof text, " [%ux%u %p]", plane.pixelStride, plane.rowStride, plane.data);
+    return text;
+}
+
+std::string VYNFileStorage::getStr(const AHardwareBuffer_Planes& planes) {
+    std::string text = "planeCount = " + std::to_string(planes.planeCount);
+    for (size_t i = 0; i < std::min<size_t>(planes.planeCount, std::size(planes.planes)); ++i)
+        text += getStr(planes.planes[i]);
+    return text;
+}
+
+std::string VYNFileStorage::getStr(const AHardwareBuffer_Desc& desc) {
+    char text[128];
+    snprintf(text, sizeof text, " [%ux%u layes=%u %s usage=%lu stride=%u]", desc.width, desc.height, desc.layers,
+             getFormatStr(desc.format), static_cast<unsigned long>(desc.usage), desc.stride);
     return text;
 }
 

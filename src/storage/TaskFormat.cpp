@@ -57,18 +57,6 @@ void* namedBlock(const slogan_info_t& element, const char* key) {
     return reinterpret_cast<void*>(VYNParamsHolder::get<int64_t>(element.reserveValue, key, 0));
 }
 
-void putSloganElement(TaskSink& sink, const slogan_info_t& element) {
-    const uint32_t width = element.sloganWidth, height = element.sloganHeight;
-    sink.put(element.refWidth);
-    sink.put(height);
-    sink.put(width);
-    sink.putBlock(element.sloganAddr, height * width * 5 / 2);
-    sink.putBlock(namedBlock(element, kBitmapKey), height * width * 4);
-    sink.putBlock(namedBlock(element, kElementsKey),
-                  std::max(VYNParamsHolder::get<int32_t>(element.reserveValue, "watermark_elements_len", 0), 0));
-    sink.putList(element.reserveValue);
-}
-
 }  // namespace
 
 uint32_t dataVersion(uint32_t type) {
@@ -150,12 +138,24 @@ void TaskSink::putProcessResult(const ProcessDataResult& result) {
     putList(result.resultList);
 }
 
+void TaskSink::putSloganElement(const slogan_info_t& element) {
+    const uint32_t width = element.sloganWidth, height = element.sloganHeight;
+    put(element.refWidth);
+    put(height);
+    put(width);
+    putBlock(element.sloganAddr, height * width * 5 / 2);
+    putBlock(namedBlock(element, kBitmapKey), height * width * 4);
+    putBlock(namedBlock(element, kElementsKey),
+             std::max(VYNParamsHolder::get<int32_t>(element.reserveValue, "watermark_elements_len", 0), 0));
+    putList(element.reserveValue);
+}
+
 void TaskSink::putSlogan(const slogan_info_v& watermark) {
     for (const int32_t value : {watermark.makeupWidth, watermark.makeupHeight, watermark.backgroundType,
                                 watermark.makeupX, watermark.makeupY})
         put(value);
     put(uint64_t{watermark.sloganInfos.size()});
-    for (const slogan_info_t& element : watermark.sloganInfos) putSloganElement(*this, element);
+    for (const slogan_info_t& element : watermark.sloganInfos) putSloganElement(element);
     putList(watermark.reserveValue);
 }
 
@@ -165,6 +165,12 @@ void TaskSink::putDepthMap(const depth_map_data& depth) {
     put(depth.depthBufferLen);
     putBlock(depth.depthBuffer, depth.depthBufferLen);
     putList(depth.reserveValue);
+}
+
+void CursorSink::write(const void* data, size_t size) {
+    if (size == 0) return;
+    memcpy(mCursor, data, size);
+    mCursor += size;
 }
 
 FileSink::FileSink(int fd, bool direct, uint64_t length)

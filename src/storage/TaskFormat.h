@@ -50,6 +50,7 @@ public:
     void putBlock(const void* block, uint64_t length);
     void putImageInfo(const image_info_t& image);
     void putProcessResult(const ProcessDataResult& result);
+    void putSloganElement(const slogan_info_t& element);
     void putSlogan(const slogan_info_v& watermark);
     void putDepthMap(const depth_map_data& depth);
 };
@@ -60,6 +61,29 @@ public:
     void write(const void*, size_t size) override { total += size; }
     uint64_t total = 0;
 };
+
+// Memory that is large enough; each call moves the cursor behind what it wrote.
+class CursorSink : public TaskSink {
+public:
+    explicit CursorSink(char*& cursor) : mCursor(cursor) {}
+    void write(const void* data, size_t size) override;
+
+private:
+    char*& mCursor;
+};
+
+struct Block {
+    uint64_t length;
+    const void* data;
+};
+inline void linearKV(char*& cursor, const KV& list) { CursorSink(cursor).putList(list); }
+inline void linearPDR(char*& cursor, const ProcessDataResult& result) { CursorSink(cursor).putProcessResult(result); }
+inline void linearSLOComponent(char*& cursor, const slogan_info_t& element) {
+    CursorSink(cursor).putSloganElement(element);
+}
+inline void linearSLO(char*& cursor, const slogan_info_v& watermark) { CursorSink(cursor).putSlogan(watermark); }
+inline void linearDepth(char*& cursor, const depth_map_data& depth) { CursorSink(cursor).putDepthMap(depth); }
+inline void linearBLO(char*& cursor, const Block& block) { CursorSink(cursor).putBlock(block.data, block.length); }
 
 // A file, written in large pieces whose way to the disk starts at once. Small writes are collected.
 class FileSink : public TaskSink {

@@ -12,6 +12,9 @@
 #include <vector>
 
 struct AHardwareBuffer;
+struct AHardwareBuffer_Desc;
+struct AHardwareBuffer_Plane;
+struct AHardwareBuffer_Planes;
 struct camera_metadata_ro_entry_t;
 
 namespace android {
@@ -150,6 +153,9 @@ public:
     static std::string getStr(const CacheItem& item);
     static std::string getStr(const ImageHead& head);
     static std::string getStr(const camera_metadata_ro_entry_t& entry);
+    static std::string getStr(const AHardwareBuffer_Plane& plane);
+    static std::string getStr(const AHardwareBuffer_Planes& planes);
+    static std::string getStr(const AHardwareBuffer_Desc& desc);
     static void printMeta(const camera_metadata* metadata);  // to standard output
     static void printKV(const KV* list);
 

@@ -4,6 +4,7 @@
 
 #include "client/ClientState.h"
 #include "client/ResultDelivery.h"
+#include "debug/SimulationFiles.h"
 #include "manager/VYNCaptureManager.h"
 #include "preview/CameraTags.h"
 
@@ -112,9 +113,9 @@ protected:
     void expectAllBack() {
         const auto isBack = [this] {
             const std::string held = app.onLoan();
-            return (held.empty() || held.find("attached") < 3) && std::all_of(lent.begin(), lent.end(), [](const AHardwareBuffer* buffer) {
-                       return standin::stateOf(buffer).references == 1;
-                   });
+            return (held.empty() || held.find("attached") < 3) &&
+                   std::all_of(lent.begin(), lent.end(),
+                               [](const AHardwareBuffer* buffer) { return standin::stateOf(buffer).references == 1; });
         };
         for (int i = 0; i < 500 && !isBack(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
         EXPECT_TRUE(isBack()) << app.onLoan();
@@ -164,6 +165,10 @@ TEST_F(ApplicationPreviews, LetCapturesKnowTheCamerasTagsBeforeTheyAreReady) {
     configure({{"vyn_module", "1"}});
     EXPECT_EQ(g_manager->getInitSent(), 0);
     EXPECT_EQ(static_cast<VYNCaptureManager*>(g_manager)->getVendorTAG()->size(), tags.ids.size());
+    Params params = capture(1, 1);
+    params.insert({{"simulationStateFlag", "1"}, {"simulationCaseId", "early"}});
+    send(APP_CMD_START_CAPTURE, {{g_KeyStartCap_params, list(params)}});
+    EXPECT_EQ(loadVendorTags(kSimulationRoot + std::string("early/")), tags.ids);
 }
 
 TEST_F(ApplicationPreviews, AreRecordedIntoTheWindowOfTheInitialisation) {

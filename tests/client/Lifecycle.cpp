@@ -1,5 +1,6 @@
 // Creation, initialisation and teardown, with and without a preview side.
 
+#include "client/CaptureClient.h"
 #include "client/EndGoverner.h"
 #include "client/NotingManager.h"
 #include "fixtures/TestAlgos.h"
@@ -7,7 +8,11 @@
 
 #include "debug/VYNSimulation.h"
 
+#include <cstdlib>
+#include <cstring>
 #include <thread>
+
+#include <unistd.h>
 
 namespace {
 
@@ -42,6 +47,35 @@ TEST(Create, TakesTheFirstOfItsTwoKeys) {
         EXPECT_EQ(g_manager != nullptr, each.defers) << "stored captures are processed later";
         endGoverner();
     }
+}
+
+// The library's threads read it, and a change would move it under them.
+TEST(Create, ChangesTheEnvironmentBeforeThereAreThreads) {
+    const standin::Phone phone;
+    phone.library("/odm/lib64/libquillalgos.so", testalgos::kFile);
+    camVynCreate(nullptr, nullptr, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
+    for (const char* variable : {"LD_LIBRARY_PATH", "ADSP_LIBRARY_PATH"}) {
+        const char* const value = getenv(variable);
+        EXPECT_TRUE(value && strstr(value, "/odm/lib")) << variable;
+    }
+    camVynDestroy();
+}
+
+// What runs then goes on until the process is gone, and uses the library's objects.
+class ExitDeathTest : public CaptureClient {
+protected:
+    [[noreturn]] void exitDuringACapture() {
+        static ExitDeathTest* self = this;
+        atexit([] { _exit(self->result().message); });  // after all that the library leaves to its end
+        create("VYNVersion6");
+        init();
+        take(1, 4);
+        exit(1);
+    }
+};
+TEST_F(ExitDeathTest, LeavesCapturesWhatTheyNeed) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    EXPECT_EXIT(exitDuringACapture(), testing::ExitedWithCode(PICTURE), "");
 }
 
 class Initialisation : public NotingClient {

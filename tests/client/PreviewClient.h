@@ -43,7 +43,7 @@ public:
     }
 
     // What the library says with a frame, and the text that it writes into the frame's metadata.
-    KV show(int frame, const KV& params = {}) {
+    KV show(int frame, const KV& params = {}, uint8_t intent = 1) {
         preview_param_t request;
         request.params = params;
         request.params.push_back({"preview_callback_type", "0"});
@@ -52,6 +52,7 @@ public:
         image.frameId = frame;
         const CameraTags::Block metadata = CameraTags::newBlock();
         image.logicMetadata = metadata.get();
+        tags.set(metadata, ANDROID_CONTROL_CAPTURE_INTENT, std::vector{intent});
         EXPECT_EQ(camVynBufferAllocate(kWidth, kHeight, 17, &image.imageBuffer, 0x33, nullptr), 0);
         const BufferRef buffer(image.imageBuffer);
         mInfo = {};

@@ -60,6 +60,20 @@ TEST_F(Previews, AdviceIsRenewedEveryFewFrames) {
     testalgos::control().decide = nullptr;
 }
 
+TEST_F(Previews, FramesKeptForAQuickPictureGoWithTheLastSide) {
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               R"({"com.kelmar.vyn.quick.bitmap.preview.support": {"type": "int", "value": [1]}})");
+    create();
+    createPreview();
+    init();
+    deinit();
+    camVynDestroy();
+    show(1, {{"turbo_raw_sence", "2"}}, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
+    EXPECT_GT(standin::liveBuffers(), 1u) << "it is kept";
+    camVynPreviewDestroy();
+    EXPECT_EQ(standin::liveBuffers(), 0u);
+}
+
 TEST_F(Previews, OpenCaptureIsNotDisturbedByOneOutOfThePreview) {
     create();
     createPreview(1);

@@ -63,6 +63,9 @@ TEST_F(Replay, GivesThePictureOfTheRecording) {
     const Result recorded = result();
     EXPECT_EQ(recorded.jpeg, file("case1/result.jpeg"));
     EXPECT_EQ(recorded.jpeg, file("vyn_final_jpeg/case1.jpeg"));
+    record(9, 100, "night/street");
+    const Result inFolder = result();
+    EXPECT_EQ(inFolder.jpeg, file("vyn_final_jpeg/night/street.jpeg"));
     deinit();
 
     beginReplay("case1", "3");

@@ -157,6 +157,21 @@ TEST_F(StoredCaptures, AreNotDisturbedByCallsForOthers) {
     EXPECT_NEAR(result().brightness, 100, 2);
 }
 
+// They may have identities of their own, which the burst's start doesn't know.
+TEST_F(StoredCaptures, MayBePicturesOfABurst) {
+    int64_t identity = 1;
+    for (const KV& burst : {KV{{"burst_shot", "true"}}, KV{{"burst_capture_type", "1"}, {"defer_job_group_id", "1"}}}) {
+        const KV picture = later(++identity, 1, burst);
+        EXPECT_EQ(start(later(1, 1, burst)), 0);
+        EXPECT_EQ(frame(picture, 1), 0);
+        EXPECT_EQ(request(picture), 0);
+        EXPECT_EQ(command(START, id(identity)), 0);
+        const Result result = this->result();
+        EXPECT_EQ(result.message, PICTURE);
+        EXPECT_EQ(result.identity, identity);
+    }
+}
+
 TEST_F(StoredCaptures, MayBeTakenWhileASecondStageIsCancelled) {
     configure({"com.kelmar.vyn.support.reprocess"});
     mode = "professional";
@@ -377,6 +392,8 @@ TEST_F(StoredCaptures, BringTheirAlgorithmsTheFramesOfLiveOnes) {
                          auto& ids = frames.emplace_back();
                          for (int i = 0; i < data->frameNum; ++i)
                              ids.push_back(data->vynInputBuff[i].imageBuffer ? data->vynInputBuff[i].frameId : 0);
+                         const int base = data->param("ref_frame_index", 0);
+                         EXPECT_EQ(data->vynInputBuff[base].timestamp, data->param<int64_t>("ref_frame_timestamp", 0));
                          return 0;
                      }});
         const KV more = {{"quick_jpeg", "true"},

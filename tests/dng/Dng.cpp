@@ -298,6 +298,10 @@ TEST_F(DngTest, BordersOfTheSensorAreNoPicture) {
     const Developed samples = develop("-D -4 -t 0");
     EXPECT_EQ(kWidth - 16, samples.width);
     EXPECT_EQ(sampleAt(8, 4, 0), samples.at(0, 0, 1)[0]);
+
+    setOfCamera<int32_t>(ANDROID_SENSOR_INFO_PRE_CORRECTION_ACTIVE_ARRAY_SIZE_MAXIMUM_RESOLUTION, {8, 4, kWidth, 10});
+    ASSERT_EQ(0, write()) << "an array beyond the image says nothing";
+    EXPECT_EQ("0 0 240 320", tags()["SubIFD1:ActiveArea"]);
 }
 
 // Without what a developer needs there is no DNG, and nobody takes the file for one.

@@ -162,6 +162,15 @@ TEST_F(SampleClient, AQuickPictureShowsTheSameAheadOfTheWholeOne) {
         }
 }
 
+TEST_F(SampleClient, TheQuickPictureIsTheSharpestPhoto) {
+    const auto wall = [](int component, int, int) { return component ? 128 : 120; };
+    writePhoto("blurred.jpg", {.width = kWidth, .height = kHeight, .samples = wall}, {1, 200});
+    const auto bricks = [](int component, int x, int y) { return component ? 128 : (x / 8 + y / 8) % 2 ? 60 : 180; };
+    writePhoto("sharp.jpg", {.width = kWidth, .height = kHeight, .samples = bricks}, {1, 200});
+    takePicture("blurred.jpg sharp.jpg blurred.jpg");
+    EXPECT_NE(log().find("A quick picture of frame 2 "), std::string::npos) << log();
+}
+
 TEST_F(SampleClient, StoredBurstsGiveTheSamePictureLater) {
     getPhone();
     writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
@@ -179,12 +188,21 @@ TEST_F(SampleClient, StoredBurstsGiveTheSamePictureLater) {
     }
     EXPECT_EQ(run("finish"), 0);
     EXPECT_EQ(log(), "No burst is stored\n");
+
+    const std::string damaged = "data/vendor/camera_process/0/job_0_0_1700000000000";
+    ASSERT_EQ(shell("mkdir phone/" + damaged), 0);
+    EXPECT_EQ(run("--later photo.jpg photo.jpg"), 0) << log();
+    EXPECT_NE(run("finish"), 0);
+    EXPECT_NE(log().find("its folder may be removed: "), std::string::npos) << log();
+    EXPECT_NE(log().find(damaged), std::string::npos) << log();
+    EXPECT_NE(log().find("The picture of 160 x 120 is in "), std::string::npos) << log();
 }
 
 TEST_F(SampleClient, PreviewLeadsToThePictureThatTheLibraryAdvises) {
     ASSERT_EQ(run("preview -o dusk.jpg"), 0) << log();
-    for (const char* line : {"90 frames of 1440 x 1080 are on the screen", "the library advises 4 frames, vyn_algo_mfll",
-                             "The picture of 4000 x 3000 is in dusk.jpg"})
+    for (const char* line :
+         {"90 frames of 1440 x 1080 are on the screen", "the library advises 4 frames, vyn_algo_mfll",
+          "The picture of 4000 x 3000 is in dusk.jpg"})
         EXPECT_NE(log().find(line), std::string::npos) << line << " is missing in:\n" << log();
     const Bytes shown = read("dusk-preview.jpg");
     EXPECT_EQ(pictures::decode(shown.data(), shown.size()).width, 1440);
@@ -234,6 +252,8 @@ TEST_F(SampleClient, APhotoBecomesWhatTheSensorSaw) {
     for (size_t i = 0; i < 3 * kWidth * kHeight; ++i) sums[i % 3] += *(picture.end() - 3 * kWidth * kHeight + i);
     for (const double sum : sums) EXPECT_NEAR(sum / (kWidth * kHeight), 118, 3);
 
+    writePhoto("bare.jpg", {.width = kWidth, .height = kHeight}, {0, 1});  // without its exposure time
+    EXPECT_EQ(run("--raw -o bare.dng bare.jpg"), 0) << log();
     EXPECT_EQ(shell("exiftool -n -b -BaselineExposure pictral-capture.dng | grep -x 0"), 0) << "no brighter than that";
 
     // The same samples by transactions, and of a stored capture.
@@ -248,6 +268,7 @@ TEST_F(SampleClient, APhotoBecomesWhatTheSensorSaw) {
 TEST_F(SampleClient, ARecordedCaptureCanBeTakenAgain) {
     writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
     const std::string name = "test" + std::to_string(getpid());
+    ASSERT_EQ(run("--record " + name + " photo.jpg photo.jpg photo.jpg"), 0) << log();  // which the next one replaces
     ASSERT_EQ(run("--record " + name + " -o first.jpg photo.jpg photo.jpg"), 0) << log();
     const std::string text = log(), place = "The case is in ";
     const size_t at = text.find(place);
@@ -289,6 +310,7 @@ TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
                  {many, "25 photos are too many"},
                  {"--hdr photo.jpg", "different exposures"},
                  {"--raw photo.jpg photo.jpg", "A DNG holds a single frame"},
+                 {"--record a --replay a", "These options can't be used together"},
                  {"''", "pictral-capture [--hdr"}};
     for (const auto& [arguments, expected] : cases) {
         SCOPED_TRACE(arguments);

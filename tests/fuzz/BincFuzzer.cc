@@ -1,4 +1,5 @@
-// Damaged streams, small rooms and round trips of the BINC compressor. Build and run at the project's root:
+// Damaged streams, small rooms and round trips of the BINC compressor. Needs the packages clang and libclang-rt-dev. Build
+// and run at the project's root:
 //   clang++ -std=c++20 -g -O1 -funsigned-char -fsanitize=fuzzer,address,undefined -DBINC_FUZZER_ALONE -Iinclude -Isrc
 //       tests/fuzz/BincFuzzer.cc src/encode/Binc*.cpp -o binc_fuzzer
 //   ./binc_fuzzer -close_fd_mask=1 -max_len=2048 tests/data/binc

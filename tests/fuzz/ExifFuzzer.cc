@@ -1,5 +1,5 @@
-// Damaged JPEGs whose EXIF data is replaced or extended. Build and run as in JpegFuzzer.cc, with the corpus in
-// tests/data/exif.
+// Damaged JPEGs whose EXIF data is replaced or extended. Build and run as in JpegFuzzer.cc, with -lexif behind -lplatform
+// and the corpus in tests/data/exif.
 
 #include "encode/JpegExif.h"
 

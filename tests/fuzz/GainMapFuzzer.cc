@@ -1,5 +1,5 @@
-// Damaged pictures and gain maps that are to become one file, and images of any size. Build and run at the project's
-// root, after `cmake --preset dev`:
+// Damaged pictures and gain maps that are to become one file, and images of any size. Needs the packages clang and
+// libclang-rt-dev. Build and run at the project's root, after `cmake --preset dev`:
 //   clang++ -std=gnu++20 -g -O1 -funsigned-char -fsanitize=fuzzer,address,undefined -Iinclude -Icompanions
 //       tests/fuzz/GainMapFuzzer.cc companions/ultrahdr/*.cpp -ljpeg -o build/gain_map_fuzzer
 //   build/gain_map_fuzzer -close_fd_mask=3 -max_len=4096 tests/data/gainmap

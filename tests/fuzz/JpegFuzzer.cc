@@ -1,4 +1,5 @@
-// Damaged JPEGs of other applications: pixels and EXIF data. Build and run at the project's root:
+// Damaged JPEGs of other applications: pixels and EXIF data. Needs the packages clang and libclang-rt-dev. Build and run at
+// the project's root:
 //   cmake -B build/fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++ -DCMAKE_BUILD_TYPE=RelWithDebInfo
 //       -DPICTRAL_SANITIZE=address -DCMAKE_CXX_FLAGS=-fsanitize=fuzzer-no-link
 //   cmake --build build/fuzz --target Pictral

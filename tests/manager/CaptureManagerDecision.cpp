@@ -137,6 +137,9 @@ TEST_F(Decision, OfCameraExtensionsHasOnlySupportedAlgorithms) {
     VYNCaptureManager::overrideDecisionAlgos(algos, true);
     EXPECT_EQ(algos, all) << "nothing is configured";
     standin::Phone phone;
+    configure(phone, R"("com.kelmar.vyn.extension.support.algos": {"type": "int", "value": [30]})");
+    VYNCaptureManager::overrideDecisionAlgos(algos, true);
+    EXPECT_EQ(algos, all) << "no names";
     configure(phone, R"("com.kelmar.vyn.extension.support.algos": {"type": "string", "value": ["b", "a"]})");
     VYNCaptureManager::overrideDecisionAlgos(algos, true);
     EXPECT_THAT(algos, ElementsAre("a", "b"));

@@ -70,9 +70,9 @@ TEST(Names, OfDumpsAreStepsOrSubAlgorithms) {
     getDumpAlgoList(names, 2);
     EXPECT_EQ(names[0], "kept");
     EXPECT_EQ(names[1], "ROTATEMIRROR");
-    EXPECT_EQ(names.back(), "DEFLARE");
+    EXPECT_EQ(std::count(names.begin(), names.end(), "DEFLARE"), 1);
     names.clear();
     getDumpAlgoList(names, 0);
     EXPECT_TRUE(std::all_of(names.begin(), names.end(), [](const auto& n) { return n.starts_with("vyn_subalgo_"); }));
-    EXPECT_EQ(names.back(), "vyn_subalgo_deflare");
+    EXPECT_EQ(std::count(names.begin(), names.end(), "vyn_subalgo_deflare"), 1);
 }

@@ -1,6 +1,7 @@
 // Reference frames of stored captures are looked at in the background, and their replays get what was found.
 
 #include "fixtures/TestAlgos.h"
+#include "preprocess/PreProcessResultCache.h"
 #include "preprocess/VYNPreProcessor.h"
 #include "storage/StoreTest.h"
 
@@ -14,6 +15,7 @@
 using namespace testalgos;
 using namespace std::chrono_literals;
 using android::VYNPreProcessorCore::JobStateMgr;
+using android::VYNPreProcessorCore::PreProcessResultCache;
 using android::VYNPreProcessorCore::PreProcJobState;
 using testing::ElementsAre;
 
@@ -33,6 +35,45 @@ TEST(JobStates, FollowTheirOrder) {
     EXPECT_FALSE(states.hasJob(1));
     EXPECT_FALSE(states.setJobState(1, static_cast<PreProcJobState>(12)));
     EXPECT_TRUE(states.setJobState(1, PENDING));
+    EXPECT_EQ(states.getProcessJobId(), 0);
+    states.setJobState(2, PENDING);
+    states.setJobState(2, PROCESSING);
+    EXPECT_EQ(states.getProcessJobId(), 2);
+    EXPECT_EQ(states.getJobCount(), 2u);
+    states.clear();
+    EXPECT_FALSE(states.hasJob(2));
+}
+
+TEST(ResultCache, KeepsWhatCameFromTheStoreLongest) {
+    PreProcessResultCache cache(3);
+    std::vector<int64_t> evicted, left;
+    const auto ignore = [](int64_t) {};
+    const auto push = [&](int64_t id, bool fromDisk) {
+        cache.push(std::make_shared<VYNPreProcessorResult>(id, fromDisk), ignore,
+                   [&](const auto& result) { evicted.push_back(result->getJobId()); });
+    };
+    push(1, true);
+    push(2, false);
+    EXPECT_FALSE(cache.full());
+    push(3, false);
+    EXPECT_TRUE(cache.full());
+    push(4, true);
+    EXPECT_THAT(evicted, ElementsAre(2));
+    EXPECT_TRUE(cache.isResultLocked(1) && !cache.isResultLocked(2) && !cache.isResultLocked(3));
+    EXPECT_EQ(cache.lockedCount(), 2u);
+    EXPECT_EQ(cache.find(2), nullptr);
+    EXPECT_EQ(cache.find(3)->getJobId(), 3);
+
+    cache.resize(2);
+    EXPECT_EQ(cache.size(), 2u);
+    while (const auto result = cache.pop([&](int64_t id) { left.push_back(id); }))
+        EXPECT_EQ(result->getJobId(), left.back());
+    EXPECT_THAT(left, ElementsAre(3, 4));
+    cache.resize(0);
+    push(5, false);
+    cache.clear();
+    EXPECT_TRUE(cache.empty());
+    EXPECT_THAT(evicted, ElementsAre(2));  // nothing of this is written to the store
 }
 
 class PreProcessor : public StoreTest {
@@ -67,12 +108,12 @@ protected:
         PictralData capture;
         VYNParamsHolderImpl params;
         capture.pParamsHolder = &params;
-        capture.identity = identity;
         for (const char* key : {"capture_job_type", "ref_frame_index"}) params.set(key, "1");
         params.set("burst_capture_type", "0");
         params.set("raw_remosaic_done", "1");  // the image of the quick picture was binned, the frame was not
         for (const auto& [key, value] : more) params.set(key, value);
         preProcessor->getRefObserver()->onStartCapture(&capture);
+        capture.identity = identity;  // which the start may not know
         if (atRequest) atRequest(params);
         capture.frameNum = 2;
         for (int i = 0; i < 2; ++i) {

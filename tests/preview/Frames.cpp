@@ -51,6 +51,16 @@ TEST_F(Frames, EachNodeAddsItsWork) {
     }
 }
 
+TEST_F(Frames, MainImageIsThePictureWhateverComesWithIt) {
+    create();
+    control().nodes["preview_pf"].inPlace = true;
+    ASSERT_EQ(init({"preview_pf"}), 0);
+    for (const std::vector<int>& roles : {std::vector{0, 17}, {17, 0}, {0, 18}, {18, 0}, {0, 19}, {19, 0}}) {
+        ASSERT_EQ(send(1, {}, roles), 0);
+        EXPECT_EQ(answer().luma, 101) << testing::PrintToString(roles);
+    }
+}
+
 TEST_F(Frames, WindowShowsWhatTheNodesMade) {
     create();
     window = standin::newWindow();

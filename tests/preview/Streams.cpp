@@ -23,13 +23,16 @@ protected:
     static constexpr int kVideoWidth = 32, kVideoHeight = 24;
 
     // Images for the screen and for a recording come apart.
-    int initVideo(int outputWidth = kVideoWidth) {
+    int initVideo(int outputWidth = kVideoWidth, const std::vector<std::string>& nodes = {"preview_video_pi"}) {
         config.mIsSeparateStreamForPrevAndVideo = 1;
-        VYNComponent& video = config.components[PREVIEW_PIPELINE_VIDEO] = component({"preview_video_pi"});
+        VYNComponent& video = config.components[PREVIEW_PIPELINE_VIDEO] = component(nodes);
         video.masterWidth = kVideoWidth;
         video.outputWidth = outputWidth;
+        const size_t before = noticed();
         video.masterHeight = video.outputHeight = kVideoHeight;
-        return init({"preview_fb"});
+        const int result = init({"preview_fb"});
+        while (result == 0 && noticed() < before + 2) std::this_thread::yield();  // both pipelines
+        return result;
     }
     int sendVideo(int frame, ANativeWindow* to = nullptr) {
         image_info_t image = lend(frame, 100, kVideoWidth, kVideoHeight);
@@ -84,10 +87,14 @@ TEST_F(Streams, ScreenShowsNoPicturesOfTheRecording) {
     window = standin::newWindow();
     for (int frame = 1; frame <= 3; ++frame) {
         const std::vector<image_info_t> images = {lend(frame, 0), lend(frame, 100, kVideoWidth, kVideoHeight)};
-        *PlaneLock(images[1].imageBuffer, kLockReadWrite).planes.planes[0].data = 50;
+        AHardwareBuffer* const recorded = images[1].imageBuffer;
+        *PlaneLock(recorded, kLockReadWrite).planes.planes[0].data = 50;
+        VYN_BUFFER_ACQUIRE(recorded);
+        const BufferRef reference(recorded);
         ASSERT_EQ(manager->dispatchInputData({{"preview_callback_type", "1"}}, images, window, {}, {}), 0);
         answers(2);
         EXPECT_THAT(shown(), ElementsAre(101)) << frame;
+        EXPECT_EQ(*PlaneLock(recorded, kLockRead).planes.planes[0].data, 51) << "the client's image has it";
     }
 }
 
@@ -108,6 +115,7 @@ TEST_F(Streams, ScreenShowsNoCopiesForTheRecording) {
     VYNComponent& video = config.components[PREVIEW_PIPELINE_VIDEO] = component({"preview_video_pi"});
     video.mPipelineToCopyFrom = "pipeline_default";
     ASSERT_EQ(init({"preview_fb"}), 0);
+    while (noticed() < 2) std::this_thread::yield();  // both pipelines
     ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
     for (int frame = 1; frame <= 3; ++frame) {
         ASSERT_EQ(send(frame), 0);
@@ -116,11 +124,33 @@ TEST_F(Streams, ScreenShowsNoCopiesForTheRecording) {
     }
 }
 
+TEST_F(Streams, RecordingLeavesOutWhatWaitsTooLong) {
+    create();
+    std::atomic<bool> goOn{false};
+    control().nodes["preview_lsd"].process = [&](auto&, auto&, AlgoPreviewProcessData* item) {
+        while (!goOn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        *PlaneLock(item->outputImages.front().imageBuffer, kLockReadWrite).planes.planes[0].data = 77;
+        return 0;
+    };
+    ASSERT_EQ(initVideo(kVideoWidth, {"preview_video_pi", "preview_lsd"}), 0);
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    window = standin::newWindow();
+    constexpr int kFrames = 5;
+    for (int frame = 1; frame <= kFrames; ++frame) {
+        ASSERT_EQ(sendVideo(frame, window), 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    goOn = true;
+    size_t results = 0;
+    for (const Answer& got : answers(kFrames)) results += got.message == kResult;
+    EXPECT_LT(results, kFrames);
+    EXPECT_EQ(shown(), std::vector<int>(results, 77));
+}
+
 TEST_F(Streams, RecordingWithAWindowOfAnotherSizeShowsNoOldPictures) {
     create();
     mode = "commonVideo";
     control().nodes["preview_video_pi"].inPlace = true;
-    window = standin::newWindow();
     for (const bool fails : {false, true}) {
         if (fails) {
             control().nodes["preview_video_pi"].inPlace = false;
@@ -132,7 +162,10 @@ TEST_F(Streams, RecordingWithAWindowOfAnotherSizeShowsNoOldPictures) {
         }
         ASSERT_EQ(initVideo(kWidth), 0);
         ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
-        ASSERT_EQ(sendVideo(1, window), 0);
+        ASSERT_EQ(sendVideo(1), 0);
+        EXPECT_EQ(answer().luma, fails ? 100 : 101) << "without one";
+        if (!window) window = standin::newWindow();
+        ASSERT_EQ(sendVideo(2, window), 0);
         EXPECT_EQ(answer().message, kResult);
         EXPECT_TRUE(shown().empty());
     }

@@ -95,6 +95,7 @@ TEST_F(TurboFusion, OnlyTheMasterCamerasFramesCount) {
         for (int i = 0; i < 6; ++i) add(picture(i == 2 + first, kRaw16), (i + first) % 2);
         add(picture(true, kRaw16, 640, 480), 1);
         EXPECT_EQ(choose(), 2 + first);
+        for (const int none : {-1, INT32_MIN, 3}) EXPECT_EQ(Selection::slotOf(*burst, none), -1);
     }
 }
 

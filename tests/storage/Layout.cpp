@@ -2,6 +2,11 @@
 
 #include "storage/StoreTest.h"
 
+#include <pictral/VYNCoreLog.h>
+#include <pictral/VYNPreProcessorResult.h>
+
+#include <android/hardware_buffer.h>
+
 #include <filesystem>
 #include <fstream>
 
@@ -94,6 +99,26 @@ TEST_F(StoreLayout, TheTotalOfStoredBytesNeverFallsBelowZero) {
         VYNFileStorage::writeJobFileSizeToFile(7, true);
         EXPECT_EQ(total(), "7") << damaged;
     }
+}
+
+TEST_F(StoreLayout, RecordsHaveTextsForTheLog) {
+    const AHardwareBuffer_Planes planes{9, {{nullptr, 1, 64}, {nullptr, 2, 64}}};  // only four planes are there
+    EXPECT_EQ(VYNFileStorage::getStr(planes), "planeCount = 9 [1x64 (nil)] [2x64 (nil)] [0x0 (nil)] [0x0 (nil)]");
+    EXPECT_EQ(VYNFileStorage::getStr(AHardwareBuffer_Desc{64, 48, 1, kNv21Format, 51, 80, 0, 0}),
+              " [64x48 layes=1 NV21 usage=51 stride=80]");
+
+    g_vynCoreLogInfo.mask[VYN_LOG_INFO] = ~uint64_t{0} >> 1;
+    std::string log;
+    standin::logTo([&](int, const char*, const char* text) { log += text; });
+    { const AutoTimer timer("reading"); }
+    VYNPreProcessorResult result(7, false);
+    result.setNodeResult(PRE_PROC_NODE_SEGMENT, std::make_unique<SegResultIOFormat>());
+    const std::unique_ptr<FILE, int (*)(FILE*)> nowhere(fopen("/dev/null", "w"), fclose);
+    result.serializeWrite(fileno(nowhere.get()));
+    standin::logTo(nullptr);
+    EXPECT_THAT(log, testing::HasSubstr("CALC_DURATION reading cost "));
+    EXPECT_THAT(log, testing::HasSubstr("PreProcessResultIOFormat{\n  id:7\n  resultCount:1\n  headers:[\n"
+                                        "    PreProcResIOHeader{type:kelmar_seg, size:72}\n  ]\n  resultRawArray:[0x"));
 }
 
 }  // namespace

@@ -123,6 +123,39 @@ TEST_F(TaskFiles, CarryEverythingBothWays) {
     }
 }
 
+// The same record as bytes in memory.
+TEST_F(TaskFiles, HoldWhatTheCursorFunctionsWrite) {
+    open();
+    std::vector<CacheItem> items = newJob(1, kSmall);
+    fill(items.back());
+    const std::string text = "block";
+    std::string memory(2000, '?');
+    std::vector<std::string> written;
+    char* cursor = memory.data();
+    auto note = [&, start = cursor]() mutable { written.emplace_back(std::exchange(start, cursor), cursor); };
+    linearKV(cursor, *items.back().params), note();
+    linearPDR(cursor, *items.back().processDataResult), note();
+    linearSLO(cursor, *items.back().sloganInfo), note();
+    linearDepth(cursor, *items.back().depthMap), note();
+    linearSLOComponent(cursor, items.back().sloganInfo->sloganInfos[0]), note();
+    android::linearBLO(cursor, {text.size(), text.data()}), note();
+    android::linearBLO(cursor, {text.size(), nullptr}), note();
+    EXPECT_EQ(*cursor, '?');
+
+    ASSERT_TRUE(store->saveJob(items));
+    store->forcewriteJob(true);
+    const std::string whole = read(taskPath(1, DEFER_END));
+    GroupHead head;
+    memcpy(&head, &whole[2], sizeof(head));
+    std::vector<std::string> stored;
+    for (const GroupHead::Entry& entry : head.entries)
+        if (entry.size > 0 && entry.type != DATA_IMAGE_INFO) stored.push_back(whole.substr(entry.offset, entry.size));
+    EXPECT_THAT(stored, ElementsAre(written[0], written[1], written[2], written[3]));
+    EXPECT_NE(written[2].find(written[4]), std::string::npos);
+    EXPECT_EQ(written[5], std::string("\5\0\0\0\0\0\0\0block", 13));
+    EXPECT_EQ(written[6], std::string(8, '\0'));
+}
+
 TEST_F(TaskFiles, ThatAreCutAreRefused) {
     open();
     storeOne(1);
