@@ -467,7 +467,7 @@ VYNBufferInfo* VYNCaptureModeManager::saveFrame(PictralData* data) {
         copy.pParamsHolder->update(*data->pParamsHolder);  // the jobs read the rest
     data->clearInputs();
     const bool isLast = frames.getBufferNum(CAMERA_TYPE_BOTH) >= copy.frameNum;
-    if (isLast && frames.getBufferNum(CAMERA_TYPE_MASTER) == 0 && !hasJobs(*record)) slot -= frames.closeGap(copy);
+    if (isLast && frames.getBufferNum(CAMERA_TYPE_MASTER) == 0 && !hasJobs(*record)) slot = frames.closeGap(copy, slot);
     VYN_LOGI(LOGIC,
              "pImgBuffer: %p, imagebuffer: %p, frameId: %lld, timestamp: %lld, dataType: %d, ev: %lld, evType: %d",
              slot, slot->imageBuffer, static_cast<long long>(slot->frameId), static_cast<long long>(slot->timestamp),
