@@ -18,7 +18,7 @@ class AutoTimeCalculater;
 class VYNCapBufferMgr;
 class VYNParalParamMgr;
 
-// One capture in progress: its work record, its pipelines and the pool they run on. New fields go at the end, since
+// The progress of one capture: its work record, its pipelines and the pool they run on. New fields go at the end, since
 // companion libraries read it.
 class PICTRAL_API AlgoCaptureProcessDataInfo {
 public:
@@ -34,7 +34,7 @@ public:
     PictralData* mPictralData = nullptr;            // owned
     VYNParalParamMgr* mVYNParalParamMgr = nullptr;  // owned
     VYNCapBufferMgr* mVYNCapBufferMgr = nullptr;    // owned
-    bool mCreateNewThreadPool = false;              // mThreadPool is the record's own
+    bool mCreateNewThreadPool = false;              // mThreadPool is the capture's own
     bool isParallelMode = false;
     VYNThreadPool* mThreadPool = nullptr;
     AutoTimeCalculater* mTotalProcTimer = nullptr;        // owned
@@ -58,7 +58,7 @@ public:
     int mReprocessStage = 0;  // 1 from the end of a two-stage capture's first stage; changes under the data mutex
     bool mCapVisualEnable = false;
     bool mSecondStageRuns = false;  // its frames come one by one
-    bool mInAlgoRegistry = false;   // AlgoInterface knows the record, too, and deletes it
+    bool mInAlgoRegistry = false;   // AlgoInterface knows it, too, and deletes it
     // What a second stage begins with, from the first one's processing until its first frame; under the data mutex.
     std::optional<PictralHead> mSecondStage;
 };

@@ -26,7 +26,7 @@ struct ParallelParam {
     PictralData* data = nullptr;
     pipeline::ProcPipeline pipeline;
     void* reserved = nullptr;
-    AlgoCaptureProcessDataInfo* record = nullptr;  // stays until the job has ended
+    AlgoCaptureProcessDataInfo* progress = nullptr;  // stays until the job has ended
 };
 
 // Turns captures into pipelines of algorithm units and runs them as their frames arrive. Commands reach it on the
@@ -135,7 +135,7 @@ private:
     enum DebugMode : int32_t { DEBUG_MODE_DUMP = 1, DEBUG_MODE_SIMULATION = 2, DEBUG_MODE_TIMES = 3 };
     struct PICTRAL_LOCAL PipelineRun;
     struct PICTRAL_LOCAL CaptureEnd;
-    using Record = AlgoCaptureProcessDataInfo;
+    using Progress = AlgoCaptureProcessDataInfo;
     using ReleaseFunc = int (*)(PictralData*);
 
     VYNCaptureModeManager() = default;
@@ -154,30 +154,30 @@ private:
     ReleaseFunc releaseFuncOf(SubAlgoType type);
 
     // captures in progress
-    Record* findWithCopy(PictralData* data, const char* caller);  // logs for the caller when there is none
-    Record* openRecord(PictralData& data);
-    void choosePool(Record& record, uint64_t sequenceId);
+    Progress* findWithCopy(PictralData* data, const char* caller);  // logs for the caller when there is none
+    Progress* openProgress(PictralData& data);
+    void choosePool(Progress& progress, uint64_t sequenceId);
     void begin(PictralData& data, bool secondStage);
-    void renewCopy(Record& record, PictralData& data);
+    void renewCopy(Progress& progress, PictralData& data);
     void addDeferJobParams(PictralData& copy);
-    void dispatch(Record& record);
+    void dispatch(Progress& progress);
     int completePseudoPipeline(PictralData* data, const std::string& name);
-    static void waitForJobs(Record& record);
-    static bool hasJobs(Record& record);
-    void releaseRecord(Record* record);
-    void countFrame(Record& record, const VYNBufferInfo& slot, int arrivedRole, int masterRole);
+    static void waitForJobs(Progress& progress);
+    static bool hasJobs(Progress& progress);
+    void releaseProgress(Progress* progress);
+    void countFrame(Progress& progress, const VYNBufferInfo& slot, int arrivedRole, int masterRole);
     static void takeScene(PictralData& copy, PictralData& from);
-    std::vector<pipeline::ProcPipeline> waitingPipelines(Record& record);
-    void reportUnfinished(Record& record);
+    std::vector<pipeline::ProcPipeline> waitingPipelines(Progress& progress);
+    void reportUnfinished(Progress& progress);
     void endUnknownCapture(PictralData& data);
     void closeAppImages(PictralData& data);
 
     // running algorithms
     static bool isOnCheckList(AlgoType algo) { return algo < kAlgoTypeCount && mCheckCancelFlag[algo] != 0; }
     static AlgoType runningAlgo(AlgoType algo, SubAlgoType sub);  // what a unit counts as
-    bool ranExemptAlgo(const Record& record);
-    void cancelAlgos(Record& record, const std::vector<AlgoType>& algos);
-    void withdrawCancels(Record& record);
+    bool ranExemptAlgo(const Progress& progress);
+    void cancelAlgos(Progress& progress, const std::vector<AlgoType>& algos);
+    void withdrawCancels(Progress& progress);
 
     int32_t mDisablePipeline = 0;
     int32_t mDebugMode = 0;
@@ -186,7 +186,7 @@ private:
     std::map<std::string, ReleaseFunc> mUninitAlgoUnitList;  // by sub-algorithm name
     IVYNDeferJobStatusCallback* mDeferJobStatusCallback = nullptr;
     bool mPauseDeferJob = false;
-    // Over mPauseDeferJob and the running-algorithm lists of the captures. No capture's record goes while it is held.
+    // Over mPauseDeferJob and the running-algorithm lists of the captures. No capture's progress goes while it is held.
     std::mutex mDeferJobMutex;
     std::condition_variable mDeferJobCond;
     DeferJobSchedGroupFlag mDeferJobSchedGroupFlag;

@@ -92,10 +92,10 @@ bool VYNCaptureModeManager::checkDependency(ProcPipeline& pipeline, updateType t
 int VYNCaptureModeManager::updateDependency(PictralData* data, updateType type, DataFrame* frame,
                                             ProcPipeline* finished) {
     const std::lock_guard lock(mDependencyMutex);
-    Record* const record = findWithCopy(data, __func__);
-    if (!record) return -1;
+    Progress* const progress = findWithCopy(data, __func__);
+    if (!progress) return -1;
     int readyNum = 0;
-    for (ProcPipeline& pipeline : record->mProcPipelineV) {
+    for (ProcPipeline& pipeline : progress->mProcPipelineV) {
         if (pipeline.proState != 0 || !checkDependency(pipeline, type, frame, finished)) continue;
         pipeline.proState = 1;
         VYN_LOGI(BLOCK, "procPipeline: %s is ready, readyNum: %d", pipeline.pipelineName.c_str(), ++readyNum);

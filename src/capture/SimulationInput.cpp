@@ -1,5 +1,5 @@
 // Frames recorded by the dump service take the place of a live capture's, for tuning and regression work. The frames
-// and metadata that give way stay with the capture's record until it ends.
+// and metadata that give way stay with the capture until it ends.
 
 #include <pictral/VYNCaptureModeManager.h>
 
@@ -39,9 +39,9 @@ std::string frameName(const PictralData& data, int index) {
 int VYNCaptureModeManager::loadSimulateData(PictralData* data) {
     const AutoTimeCalculater timer("loadSimulateData", 20, 0);
     VYN_TRACE("loadSimulateData");
-    Record* const record = findWithCopy(data, __func__);
-    if (!record) return 0;
-    const int index = record->mVYNCapBufferMgr->getBufferNum(CAMERA_TYPE_BOTH);
+    Progress* const progress = findWithCopy(data, __func__);
+    if (!progress) return 0;
+    const int index = progress->mVYNCapBufferMgr->getBufferNum(CAMERA_TYPE_BOTH);
     loadSimulateBuffer(data, index);
     loadSimulateMeta(data, index);
     return 0;
@@ -50,8 +50,8 @@ int VYNCaptureModeManager::loadSimulateData(PictralData* data) {
 // The frame keeps its own image when no recorded one fits.
 int VYNCaptureModeManager::loadSimulateBuffer(PictralData* data, int index) {
     const AutoTimeCalculater timer("loadSimulateBuffer", 20, 0);
-    Record* const record = findWithCopy(data, __func__);
-    if (!record) return -1;
+    Progress* const progress = findWithCopy(data, __func__);
+    if (!progress) return -1;
     AHardwareBuffer*& image = data->vynInputBuff[0].imageBuffer;
     const PlaneLock input(image, kLockReadWrite);
     if (!input) return 0;
@@ -82,22 +82,22 @@ int VYNCaptureModeManager::loadSimulateBuffer(PictralData* data, int index) {
     const std::string path = VYNDump::getDumpPath() + ("IMG_" + std::to_string(inputPlane.rowStride)) + "x" +
                              std::to_string(inputPlane.scanline) + frameName(*data, index) + ".yuv";
     if (!VYNDump::loadDataFromFile(output.planes, path.c_str())) return 0;
-    record->mSimulateBuffers.push_back(image);
+    progress->mSimulateBuffers.push_back(image);
     image = recorded.release();
     return 0;
 }
 
 int VYNCaptureModeManager::loadSimulateMeta(PictralData* data, int index) {
     const AutoTimeCalculater timer("loadSimulateMeta", 20, 0);
-    Record* const record = findWithCopy(data, __func__);
-    if (!record) return -1;
+    Progress* const progress = findWithCopy(data, __func__);
+    if (!progress) return -1;
     camera_metadata*& metadata = data->logicMetadata[0];
     logIso("ori", metadata);
     const std::string path = std::string(VYNDump::getDumpPath()) + "META" + frameName(*data, index) + ".bin";
     camera_metadata* const recorded = VYNMetadata::readMetafromFile(path.c_str());
     VYN_LOGE(LOGIC, "pMetadata: %p", recorded);
     if (!recorded) return 0;
-    if (metadata) record->mSimulateMetas.push_back(metadata);
+    if (metadata) progress->mSimulateMetas.push_back(metadata);
     metadata = recorded;
     logIso("reload", metadata);
     return 0;

@@ -131,15 +131,15 @@ void VYNCaptureModeManager::readForbiddenList() {
 // and lists outlive the binding.
 void VYNCaptureModeManager::uninit() {
     endPause();
-    std::set<Record*> left;
+    std::set<Progress*> left;
     {
         const std::lock_guard lock(mDataInfoMutex);
-        for (const auto& [sequenceId, record] : mDataInfoBySeqIdMap) left.insert(record);
-        for (const auto& [identity, record] : mAlgoCaptureProcessDataInfoMap) left.insert(record);
+        for (const auto& [sequenceId, progress] : mDataInfoBySeqIdMap) left.insert(progress);
+        for (const auto& [identity, progress] : mAlgoCaptureProcessDataInfoMap) left.insert(progress);
     }
-    for (Record* record : left) {
-        waitForJobs(*record);
-        releaseRecord(record);
+    for (Progress* progress : left) {
+        waitForJobs(*progress);
+        releaseProgress(progress);
     }
 
     mPipelineMgrPtr = nullptr;

@@ -42,12 +42,12 @@ bool VYNCaptureModeManager::isAllowedToBypass(ProcPipeline* pipeline) {
 
 // Needs mDeferJobMutex. Units without a main algorithm count only when they deliver the picture.
 void VYNCaptureModeManager::addRunningAlgo(AlgoType algo, SubAlgoType sub, PictralData* data) {
-    Record* const record = findWithCopy(data, __func__);
+    Progress* const progress = findWithCopy(data, __func__);
     const AlgoType running = runningAlgo(algo, sub);
-    if (!record || running == ALGO_TYPE_NONE) return;
-    record->mRunningAlgoSet.insert(running);
-    record->mRunningAlgos.push_back(running);
-    auto& checked = record->mRunningCheckAlgos;
+    if (!progress || running == ALGO_TYPE_NONE) return;
+    progress->mRunningAlgoSet.insert(running);
+    progress->mRunningAlgos.push_back(running);
+    auto& checked = progress->mRunningCheckAlgos;
     if (algo != ALGO_TYPE_NONE && isOnCheckList(algo) &&
         std::find(checked.begin(), checked.end(), algo) == checked.end())
         checked.push_back(algo);
@@ -59,20 +59,20 @@ AlgoType VYNCaptureModeManager::runningAlgo(AlgoType algo, SubAlgoType sub) {
 }
 
 void VYNCaptureModeManager::removeRunningAlgo(AlgoType algo, PictralData* data) {
-    Record* const record = findWithCopy(data, __func__);
-    if (!record) return;
+    Progress* const progress = findWithCopy(data, __func__);
+    if (!progress) return;
     const std::lock_guard lock(mDeferJobMutex);
-    const auto found = std::find(record->mRunningAlgos.begin(), record->mRunningAlgos.end(), algo);
-    if (found == record->mRunningAlgos.end()) return;
+    const auto found = std::find(progress->mRunningAlgos.begin(), progress->mRunningAlgos.end(), algo);
+    if (found == progress->mRunningAlgos.end()) return;
     const std::string name = algoTypeToString(algo);
     if (isOnCheckList(algo)) {
         const std::lock_guard dispatchLock(mDispatchMutex);
-        if (checkRemoveAlgo(algo, record->mProcPipelineV) || checkRemoveAlgo(algo, record->mReadyPipelines))
+        if (checkRemoveAlgo(algo, progress->mProcPipelineV) || checkRemoveAlgo(algo, progress->mReadyPipelines))
             VYN_LOGI(LOGIC, "Check Algo %s not ready for remove", name.c_str());
-        else if (removeFirst(record->mRunningCheckAlgos, algo))
+        else if (removeFirst(progress->mRunningCheckAlgos, algo))
             VYN_LOGI(LOGIC, "Check Algo: %s is removed", name.c_str());
     }
-    record->mRunningAlgos.erase(found);
+    progress->mRunningAlgos.erase(found);
     VYN_LOGI(LOGIC, "RunningAlgo: %s removed", name.c_str());
 }
 

@@ -27,8 +27,8 @@ AlgoCaptureProcessDataInfo* VYNCaptureModeManager::doDeferJob(long long identity
 }
 
 void VYNCaptureModeManager::dropDeferJob(long long identity) {
-    if (Record* const record = getAlgoCaptureProcessDataInfo(identity); record && !record->mPictralData)
-        releaseRecord(record);
+    if (Progress* const progress = getAlgoCaptureProcessDataInfo(identity); progress && !progress->mPictralData)
+        releaseProgress(progress);
 }
 
 // ---- pause
@@ -58,7 +58,7 @@ void VYNCaptureModeManager::reportDeferJobStatusChange(JobStatus status) {
     std::string identities;
     {
         const std::lock_guard lock(mDataInfoMutex);
-        for (const auto& [identity, record] : mAlgoCaptureProcessDataInfoMap)
+        for (const auto& [identity, progress] : mAlgoCaptureProcessDataInfoMap)
             identities += (identities.empty() ? "" : ",") + std::to_string(identity);
     }
     if (identities.empty()) return;
@@ -88,11 +88,11 @@ void VYNCaptureModeManager::stopOneDeferJob(long long identity) {
             VYN_LOGE(LOGIC, "not found captureProcessDataInfo, identity=%lld", identity);
             return;
         }
-        const Record& record = *found->second;
-        isParallel = record.isParallelMode;
-        VYN_LOGI(LOGIC, "found captureProcessDataInfo=%p, mPictralData=%p, identity=%lld, isParallelMode=%d", &record,
-                 record.mPictralData, identity, isParallel);
-        if (record.mPictralData && record.mPictralData->param("capture_job_type", 0) != 1) {
+        const Progress& progress = *found->second;
+        isParallel = progress.isParallelMode;
+        VYN_LOGI(LOGIC, "found captureProcessDataInfo=%p, mPictralData=%p, identity=%lld, isParallelMode=%d", &progress,
+                 progress.mPictralData, identity, isParallel);
+        if (progress.mPictralData && progress.mPictralData->param("capture_job_type", 0) != 1) {
             VYN_LOGI(LOGIC, "not stop rt job, identity=%lld", identity);
             return;
         }
@@ -111,54 +111,54 @@ void VYNCaptureModeManager::stopOneDeferJob(long long identity) {
 // True when the job was stopped by this call. An algorithm of the interrupt check list is told to cancel, and the job
 // stops once no pipeline needs it any more.
 bool VYNCaptureModeManager::stopParallelDeferJob(long long identity) {
-    const std::lock_guard jobLock(mDeferJobMutex);  // no record goes meanwhile
-    Record* record = nullptr;
+    const std::lock_guard jobLock(mDeferJobMutex);  // no capture goes meanwhile
+    Progress* progress = nullptr;
     {
         const std::lock_guard lock(mDataInfoMutex);
         const auto found = mAlgoCaptureProcessDataInfoMap.find(identity);
-        if (found != mAlgoCaptureProcessDataInfoMap.end()) record = found->second;
+        if (found != mAlgoCaptureProcessDataInfoMap.end()) progress = found->second;
     }
-    if (!record) {
+    if (!progress) {
         VYN_LOGE(LOGIC, "not found captureProcessDataInfo, identity=%lld", identity);
         return false;
     }
-    if (record->mStopped || record->mDelivered) return false;
+    if (progress->mStopped || progress->mDelivered) return false;
     // What a cancelled algorithm leaves behind must not be delivered, so then the job can't go on.
-    if (record->mCancelledAlgos.empty() && ranExemptAlgo(*record)) return false;
-    if (!record->mRunningCheckAlgos.empty()) {
-        record->mCancelSent = true;
-        cancelAlgos(*record, record->mRunningCheckAlgos);
+    if (progress->mCancelledAlgos.empty() && ranExemptAlgo(*progress)) return false;
+    if (!progress->mRunningCheckAlgos.empty()) {
+        progress->mCancelSent = true;
+        cancelAlgos(*progress, progress->mRunningCheckAlgos);
         return false;
     }
-    record->mStopped = true;
+    progress->mStopped = true;
     VYN_LOGI(ALGO_LAO, "excute cmd set Stopped finish");
-    for (const AlgoType algo : record->mRunningAlgos)
-        VYN_LOGD(LOGIC, "There are %zu algo running, mRunningAlgos %s", record->mRunningAlgos.size(),
+    for (const AlgoType algo : progress->mRunningAlgos)
+        VYN_LOGD(LOGIC, "There are %zu algo running, mRunningAlgos %s", progress->mRunningAlgos.size(),
                  algoTypeToString(algo).c_str());
-    cancelAlgos(*record, record->mRunningAlgos);
-    record->mStoppedAlgos = record->mRunningAlgos;
+    cancelAlgos(*progress, progress->mRunningAlgos);
+    progress->mStoppedAlgos = progress->mRunningAlgos;
     return true;
 }
 
-bool VYNCaptureModeManager::ranExemptAlgo(const Record& record) {
+bool VYNCaptureModeManager::ranExemptAlgo(const Progress& progress) {
     if (!mAlgoInterfacePtr) return false;
     const std::vector<AlgoType> exempt = mAlgoInterfacePtr->getInterruptExemptionList();
     return std::any_of(exempt.begin(), exempt.end(),
-                       [&record](AlgoType algo) { return record.mRunningAlgoSet.contains(algo); });
+                       [&progress](AlgoType algo) { return progress.mRunningAlgoSet.contains(algo); });
 }
 
 // Both need mDeferJobMutex. A cancel lasts until it is withdrawn, for later captures, too.
-void VYNCaptureModeManager::cancelAlgos(Record& record, const std::vector<AlgoType>& algos) {
+void VYNCaptureModeManager::cancelAlgos(Progress& progress, const std::vector<AlgoType>& algos) {
     if (!mAlgoInterfacePtr) return;
-    record.mCancelledAlgos.insert(algos.begin(), algos.end());
-    mAlgoInterfacePtr->sendCancelStatusToAlgo(record.mPictralData, algos, true);
+    progress.mCancelledAlgos.insert(algos.begin(), algos.end());
+    mAlgoInterfacePtr->sendCancelStatusToAlgo(progress.mPictralData, algos, true);
 }
 
-void VYNCaptureModeManager::withdrawCancels(Record& record) {
-    const std::vector<AlgoType> algos(record.mCancelledAlgos.begin(), record.mCancelledAlgos.end());
-    record.mCancelledAlgos.clear();
+void VYNCaptureModeManager::withdrawCancels(Progress& progress) {
+    const std::vector<AlgoType> algos(progress.mCancelledAlgos.begin(), progress.mCancelledAlgos.end());
+    progress.mCancelledAlgos.clear();
     if (mAlgoInterfacePtr && !algos.empty())
-        mAlgoInterfacePtr->sendCancelStatusToAlgo(record.mPictralData, algos, false);
+        mAlgoInterfacePtr->sendCancelStatusToAlgo(progress.mPictralData, algos, false);
 }
 
 // ---- threads
@@ -169,10 +169,10 @@ void VYNCaptureModeManager::schedCapthreadsForDeferJob(PictralData* data) {
     if (data->param("job_level", kDefaultLevel) != kBackgroundLevel ||
         !VYNDeferJobThreadPolicy::isSupportCamBgThreadGroupSwitch())
         return;
-    const Record* const record = findWithCopy(data, __func__);
-    if (!record || !record->mThreadPool) return;
+    const Progress* const progress = findWithCopy(data, __func__);
+    if (!progress || !progress->mThreadPool) return;
     VYN_TRACE("setThreads2CamBgGroup");
-    VYNThreadGroupUtil::getInstance().setThreads2CamBgGroup(record->mThreadPool->getTids(), CGROUP_ALL);
+    VYNThreadGroupUtil::getInstance().setThreads2CamBgGroup(progress->mThreadPool->getTids(), CGROUP_ALL);
 }
 
 }  // namespace android

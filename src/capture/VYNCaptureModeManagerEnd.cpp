@@ -1,5 +1,5 @@
 // The end of a capture: its processing in serial modes, its last pipelines in parallel ones, what becomes of captures
-// that were cancelled, stopped or left without a result, and the release of the record.
+// that were cancelled, stopped or left without a result, and the release of what they hold.
 
 #include <pictral/VYNCaptureModeManager.h>
 
@@ -107,7 +107,7 @@ void logInputs(const PictralData& copy) {
 struct VYNCaptureModeManager::CaptureEnd {
     VYNCaptureModeManager& manager;
     PictralData& request;  // the command's record
-    Record& record;
+    Progress& progress;
     PictralData& copy;  // the capture's own
     const bool deferred = request.param("capture_job_type", 0) == 1;
     bool cancelled = request.param("need_clear_pipeline", false);
@@ -127,7 +127,9 @@ struct VYNCaptureModeManager::CaptureEnd {
     void reportUninitialised();
 
     void endParallel();
-    bool isStopped() const { return deferred && record.mStopped && !record.mDelivered; }  // a result can't be undone
+    bool isStopped() const {
+        return deferred && progress.mStopped && !progress.mDelivered;
+    }  // a result can't be undone
     void runLastPipelines();
     void settleStoppedJob();
     void releaseStoppedAlgos();
@@ -148,8 +150,8 @@ bool VYNCaptureModeManager::endCapture(void* command) {
         const int64_t waited = getPresentTime() - static_cast<int64_t>(data->param<uint64_t>("preprocess_end", 0));
         data->pParamsHolder->set("cb_timer_proc_queue_wait", waited);
     }
-    Record* const record = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
-    if (!record || !record->mPictralData) {
+    Progress* const progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    if (!progress || !progress->mPictralData) {
         VYN_LOGE(LOGIC, "mPictralData is null, identity=%lld, sequenceId=%llu", static_cast<long long>(data->identity),
                  static_cast<unsigned long long>(data->captureSequenceId));
         endUnknownCapture(*data);
@@ -158,13 +160,13 @@ bool VYNCaptureModeManager::endCapture(void* command) {
     VYN_LOGI(LOGIC,
              "captureProcessDataInfo=%p, mPictralData=%p, identity=%lld, sequenceId=%llu,mThreadPool=%p, "
              "mCreateNewThreadPool=%d",
-             record, record->mPictralData, static_cast<long long>(data->identity),
-             static_cast<unsigned long long>(data->captureSequenceId), record->mThreadPool,
-             record->mCreateNewThreadPool);
+             progress, progress->mPictralData, static_cast<long long>(data->identity),
+             static_cast<unsigned long long>(data->captureSequenceId), progress->mThreadPool,
+             progress->mCreateNewThreadPool);
     if (mDeferJobStatusCallback) mDeferJobStatusCallback->onProcessStart(data);
 
-    waitForJobs(*record);  // they use what changes now
-    CaptureEnd end{*this, *data, *record, *record->mPictralData};
+    waitForJobs(*progress);  // they use what changes now
+    CaptureEnd end{*this, *data, *progress, *progress->mPictralData};
     end.takeHead();
     isParallelMode(end.copy.capMode) ? end.endParallel() : end.endSerial();
     mDeferJobSchedGroupFlag.reset();
@@ -190,8 +192,8 @@ void VYNCaptureModeManager::endUnknownCapture(PictralData& data) {
 void VYNCaptureModeManager::CaptureEnd::takeHead() {
     const std::lock_guard lock(manager.mDataInfoMutex);
     static_cast<PictralHead&>(copy) = request;
-    record.identity = request.identity;
-    if (request.identity >= 1) manager.mAlgoCaptureProcessDataInfoMap[request.identity] = &record;
+    progress.identity = request.identity;
+    if (request.identity >= 1) manager.mAlgoCaptureProcessDataInfoMap[request.identity] = &progress;
     if (copy.pParamsHolder) copy.pParamsHolder->set("vynmodemanager_ptr", reinterpret_cast<intptr_t>(&manager));
 }
 
@@ -202,7 +204,7 @@ void VYNCaptureModeManager::CaptureEnd::takeRequest(bool overwriteParams) {
     if (copy.algoFlag.empty()) copy.algoFlag = request.algoFlag;
     if (copy.frameNum == 0) copy.frameNum = std::clamp(request.frameNum, 0, kMaxInputFrames);
     if (copy.param("need_call_add_frame", true)) {
-        record.mVYNCapBufferMgr->closeGap(copy);
+        progress.mVYNCapBufferMgr->closeGap(copy);
         return;
     }
     if (!overwriteParams) takeParams(copy, request, true);
@@ -213,9 +215,9 @@ void VYNCaptureModeManager::CaptureEnd::takeRequest(bool overwriteParams) {
 
 void VYNCaptureModeManager::CaptureEnd::endSerial() {
     if (algos) {
-        algos->addAlgoCaptureProcessDataBySeqId(request.captureSequenceId, &record);
-        if (request.identity >= 1) algos->addAlgoCaptureProcessDataByIdentity(request.identity, &record);
-        record.mInAlgoRegistry = true;
+        algos->addAlgoCaptureProcessDataBySeqId(request.captureSequenceId, &progress);
+        if (request.identity >= 1) algos->addAlgoCaptureProcessDataByIdentity(request.identity, &progress);
+        progress.mInAlgoRegistry = true;
     }
     manager.updateCaptureParams(&copy, &request);
     takeRequest(true);
@@ -226,14 +228,14 @@ void VYNCaptureModeManager::CaptureEnd::endSerial() {
                                       [](const VYNBufferInfo& slot) { return slot.imageBuffer != nullptr; });
     // A stored capture brings all its frames at once.
     const bool isFirstStage =
-        !cancelled && !deferred && hasFrame && record.mReprocessStage == 0 && manager.needReprocess(&copy);
+        !cancelled && !deferred && hasFrame && progress.mReprocessStage == 0 && manager.needReprocess(&copy);
     if (isFirstStage) offerSecondStage();
     const bool isProcessed = !cancelled && hasFrame && processSerial();
     if (!cancelled && !hasFrame)
         deliverUnprocessed(-1);
     else if (!isProcessed)
         manager.cancelProcess(&copy);
-    if (wasStopped) record.mStopped = false;
+    if (wasStopped) progress.mStopped = false;
 
     if (isProcessed && isFirstStage) return awaitSecondStage();
     release();
@@ -243,15 +245,15 @@ void VYNCaptureModeManager::CaptureEnd::endSerial() {
 // Before the processing: the client may answer the first result with frames for the second one.
 void VYNCaptureModeManager::CaptureEnd::offerSecondStage() {
     const std::lock_guard lock(manager.mDataInfoMutex);
-    record.mSecondStage = request;
+    progress.mSecondStage = request;
 }
 
 // Its frames are its own, so those of the first stage go.
 void VYNCaptureModeManager::CaptureEnd::awaitSecondStage() {
     for (int i = 0; i < kMaxInputFrames; ++i) copy.releaseInputBuffer(i);
-    record.mDelivered = record.mStopped = false;  // a stop that came too late is none of the second stage
+    progress.mDelivered = progress.mStopped = false;  // a stop that came too late is none of the second stage
     const std::lock_guard lock(manager.mDataInfoMutex);
-    record.mReprocessStage = 1;
+    progress.mReprocessStage = 1;
     VYN_LOGI(LOGIC, "supernight stage1");
 }
 
@@ -265,7 +267,7 @@ bool VYNCaptureModeManager::CaptureEnd::processSerial() {
     uint32_t users[kAlgoTypeCount];
     for (int type = 0; type < kAlgoTypeCount; ++type) users[type] = serialUsers(type);
     stopped = algos->parallelProcess(&copy, users) == 0;
-    record.mVYNCapBufferMgr->reset();
+    progress.mVYNCapBufferMgr->reset();
     return !stopped;
 }
 
@@ -284,12 +286,12 @@ void VYNCaptureModeManager::CaptureEnd::reportUninitialised() {
 // ---- parallel modes
 
 void VYNCaptureModeManager::CaptureEnd::endParallel() {
-    VYN_LOGI(LOGIC, "%sendCapture time: %d ms", kTimeLabel, record.mTotalProcTimer->getTimeConsume());
+    VYN_LOGI(LOGIC, "%sendCapture time: %d ms", kTimeLabel, progress.mTotalProcTimer->getTimeConsume());
     takeScene(copy, request);
     takeRequest(false);
     if (copy.param("need_call_add_frame", true)) takeLateParams();
     if (manager.mDebugMode == DEBUG_MODE_DUMP)
-        record.mVYNCapBufferMgr->dumpAll(
+        progress.mVYNCapBufferMgr->dumpAll(
             &copy, [](VynBufferPlanes& planes, int slot) { VYNDump::dumpImage(&planes, 0, slot, "capture", ""); });
 
     cancelled |= isStopped();
@@ -300,7 +302,7 @@ void VYNCaptureModeManager::CaptureEnd::endParallel() {
     int errorType = -1;
     if (!cancelled && !isStopped()) errorType = settleLeftPipelines();
     if (deferred) settleStoppedJob();
-    if (!cancelled && !stopped && !record.mDelivered) deliverUnprocessed(errorType);
+    if (!cancelled && !stopped && !progress.mDelivered) deliverUnprocessed(errorType);
     manager.releaseDebugData(&request);
     release();
 }
@@ -323,33 +325,33 @@ void VYNCaptureModeManager::CaptureEnd::runLastPipelines() {
              copy.capMode);
     logInputs(copy);
     manager.completePseudoPipeline(&copy, "endCaptureParallelProc");
-    waitForJobs(record);
+    waitForJobs(progress);
 }
 
 void VYNCaptureModeManager::CaptureEnd::settleStoppedJob() {
     if (!cancelled && isStopped()) releaseStoppedAlgos();
     const std::lock_guard lock(manager.mDeferJobMutex);
-    manager.withdrawCancels(record);
-    record.mRunningAlgoSet.clear();
-    record.mRunningCheckAlgos.clear();
-    record.mRunningAlgos.clear();
-    record.mStopped = false;
+    manager.withdrawCancels(progress);
+    progress.mRunningAlgoSet.clear();
+    progress.mRunningCheckAlgos.clear();
+    progress.mRunningAlgos.clear();
+    progress.mStopped = false;
 }
 
 void VYNCaptureModeManager::CaptureEnd::releaseStoppedAlgos() {
     std::vector<std::string> pending;
     {
         const std::lock_guard lock(manager.mDispatchMutex);
-        for (const auto* list : {&record.mProcPipelineV, &record.mReadyPipelines})
+        for (const auto* list : {&progress.mProcPipelineV, &progress.mReadyPipelines})
             for (const ProcPipeline& pipeline : *list) pending.push_back(pipeline.pipelineName);
     }
     manager.cancelProcess(&copy);
     std::vector<AlgoInterfaceFunc> table;
     if (algos) table = algos->getWrapperAlgoList();
     const std::lock_guard lock(manager.mDeferJobMutex);
-    manager.withdrawCancels(record);
+    manager.withdrawCancels(progress);
     manager.releaseResource(copy, table, pending);
-    stoppedAlgos = std::exchange(record.mStoppedAlgos, {});
+    stoppedAlgos = std::exchange(progress.mStoppedAlgos, {});
     manager.doReleaseCopyFrameIfNeed(&copy);
     stopped = resourcesReleased = true;
 }
@@ -357,7 +359,7 @@ void VYNCaptureModeManager::CaptureEnd::releaseStoppedAlgos() {
 // Pipelines whose frames or predecessors never came. Those that wait for nothing but unknown pipelines run now. Gives
 // what the others lack, as checkErrData does; -1 when none is left.
 int VYNCaptureModeManager::CaptureEnd::settleLeftPipelines() {
-    std::vector<ProcPipeline> left = manager.waitingPipelines(record);
+    std::vector<ProcPipeline> left = manager.waitingPipelines(progress);
     VYN_LOGI(LOGIC, "mProcPipelineV size: %d", static_cast<int>(left.size()));
     if (left.empty()) return -1;
     VYN_LOGE(LOGIC, "%zu pipelines are left, identity=%lld", left.size(), static_cast<long long>(copy.identity));
@@ -365,15 +367,15 @@ int VYNCaptureModeManager::CaptureEnd::settleLeftPipelines() {
 
     const int errorType = manager.checkErrData(&copy);
     if (errorType == 1) manager.cleanUpPipelineDependency(&request);
-    manager.reportUnfinished(record);
+    manager.reportUnfinished(progress);
     {
         const std::lock_guard lock(manager.mDispatchMutex);
-        manager.dispatch(record);
+        manager.dispatch(progress);
     }
-    waitForJobs(record);
-    left = manager.waitingPipelines(record);
+    waitForJobs(progress);
+    left = manager.waitingPipelines(progress);
     if (left.empty()) return -1;
-    manager.reportUnfinished(record);
+    manager.reportUnfinished(progress);
     return errorType;
 }
 
@@ -381,7 +383,7 @@ int VYNCaptureModeManager::CaptureEnd::settleLeftPipelines() {
 void VYNCaptureModeManager::CaptureEnd::deliverUnprocessed(int errorType) {
     if (deferred && manager.mDeferJobStatusCallback) {
         if (copy.pParamsHolder) copy.pParamsHolder->set("defer_job_process_failed", true);
-        record.mDelivered = true;
+        progress.mDelivered = true;
         manager.mDeferJobStatusCallback->onPostProcess(&copy);
         return;
     }
@@ -397,13 +399,13 @@ void VYNCaptureModeManager::CaptureEnd::deliverUnprocessed(int errorType) {
     }
 }
 
-std::vector<ProcPipeline> VYNCaptureModeManager::waitingPipelines(Record& record) {
+std::vector<ProcPipeline> VYNCaptureModeManager::waitingPipelines(Progress& progress) {
     const std::lock_guard lock(mDispatchMutex);
-    return record.mProcPipelineV;
+    return progress.mProcPipelineV;
 }
 
-void VYNCaptureModeManager::reportUnfinished(Record& record) {
-    std::vector<ProcPipeline> left = waitingPipelines(record);
+void VYNCaptureModeManager::reportUnfinished(Progress& progress) {
+    std::vector<ProcPipeline> left = waitingPipelines(progress);
     if (mPipelineMgrPtr) mPipelineMgrPtr->reportUnfinished(&left);
 }
 
@@ -412,10 +414,10 @@ void VYNCaptureModeManager::reportUnfinished(Record& record) {
 void VYNCaptureModeManager::CaptureEnd::release() {
     if (!resourcesReleased) closeDescriptors(copy);
     freeLeftBlocks(copy);
-    const int total = record.mTotalProcTimer->getTimeConsume();
+    const int total = progress.mTotalProcTimer->getTimeConsume();
     if (auto* trigger = VYNCaptureAlgoTriggerProxy::getInstance()->getAlgoTriggerInterface())
         trigger->onCaptureEnd(&request);
-    manager.releaseRecord(&record);
+    manager.releaseProgress(&progress);
     if (manager.mDebugMode == DEBUG_MODE_TIMES)
         VYN_LOGE(LOGIC, "All process done, total %sprocess time: %d ms", kTimeLabel, total);
     else
@@ -430,45 +432,45 @@ void VYNCaptureModeManager::CaptureEnd::notify() {
     if (stopped) listener->afterStopped(stoppedAlgos, &request);
 }
 
-// A stop request keeps the record by holding mDeferJobMutex. Nothing of it may run any more.
-void VYNCaptureModeManager::releaseRecord(Record* record) {
+// A stop request keeps a capture's progress by holding mDeferJobMutex. Nothing of it may run any more.
+void VYNCaptureModeManager::releaseProgress(Progress* progress) {
     {
         const std::lock_guard jobLock(mDeferJobMutex);
         const std::lock_guard lock(mDataInfoMutex);
         VYN_LOGI(LOGIC,
                  "go to release captureProcessDataInfo=%p, identity=%lld, mDataInfoBySeqIdMap.size=%zu, "
                  "mAlgoCaptureProcessDataInfoMap.size=%zu",
-                 record, static_cast<long long>(record->identity), mDataInfoBySeqIdMap.size(),
+                 progress, static_cast<long long>(progress->identity), mDataInfoBySeqIdMap.size(),
                  mAlgoCaptureProcessDataInfoMap.size());
-        const auto isGone = [record](const auto& entry) { return entry.second == record; };
+        const auto isGone = [progress](const auto& entry) { return entry.second == progress; };
         std::erase_if(mDataInfoBySeqIdMap, isGone);
         std::erase_if(mAlgoCaptureProcessDataInfoMap, isGone);
     }
-    if (!record->mInAlgoRegistry || !mAlgoInterfacePtr) {
-        VYN_DELETE(record);
+    if (!progress->mInAlgoRegistry || !mAlgoInterfacePtr) {
+        VYN_DELETE(progress);
         return;
     }
-    mAlgoInterfacePtr->removeAndDelete(record);
+    mAlgoInterfacePtr->removeAndDelete(progress);
 }
 
 void VYNCaptureModeManager::releaseDebugData(PictralData* data) {
-    Record* const record = findWithCopy(data, __func__);
-    if (record && mDebugMode == DEBUG_MODE_SIMULATION) record->releaseSimulationInput();
+    Progress* const progress = findWithCopy(data, __func__);
+    if (progress && mDebugMode == DEBUG_MODE_SIMULATION) progress->releaseSimulationInput();
 }
 
 // ---- cancel and stop
 
 void VYNCaptureModeManager::cancelProcess(void* command) {
     auto* const data = static_cast<PictralData*>(command);
-    Record* const record = findWithCopy(data, __func__);
-    if (!record) return;
-    waitForJobs(*record);
+    Progress* const progress = findWithCopy(data, __func__);
+    if (!progress) return;
+    waitForJobs(*progress);
     {
         const std::lock_guard lock(mDispatchMutex);
-        record->mProcPipelineV.clear();
-        record->mReadyPipelines.clear();
+        progress->mProcPipelineV.clear();
+        progress->mReadyPipelines.clear();
     }
-    record->mVYNCapBufferMgr->reset();
+    progress->mVYNCapBufferMgr->reset();
     closeAppImages(*data);
 }
 
@@ -481,19 +483,19 @@ void VYNCaptureModeManager::closeAppImages(PictralData& data) {
 // What the algorithms of a stopped job still hold. The one that hands over to the next job may have done so already.
 void VYNCaptureModeManager::releaseResource(PictralData& data, std::vector<AlgoInterfaceFunc>& table,
                                             const std::vector<std::string>& pendingPipelines) {
-    Record* const record = findWithCopy(&data, __func__);
-    if (!record) return;
-    const bool nextJobStarted = record->mStartNextJob && std::find(pendingPipelines.begin(), pendingPipelines.end(),
-                                                                   kNextJobPipeline) == pendingPipelines.end();
-    for (const AlgoType type : record->mRunningAlgoSet) {
+    Progress* const progress = findWithCopy(&data, __func__);
+    if (!progress) return;
+    const bool nextJobStarted = progress->mStartNextJob && std::find(pendingPipelines.begin(), pendingPipelines.end(),
+                                                                     kNextJobPipeline) == pendingPipelines.end();
+    for (const AlgoType type : progress->mRunningAlgoSet) {
         if (type == ALGO_TYPE_HYBRIDRAW && nextJobStarted) {
             VYN_LOGI(LOGIC, "hrNotifyNextJob pipeline had done, not need release hr resource");
         } else if (const auto release = algoWord(table, type, &AlgoInterfaceFunc::releaseStopped)) {
             VYN_LOGI(LOGIC, "algo %s stopped, release resource", algoTypeToString(type).c_str());
-            release(record->mPictralData);
+            release(progress->mPictralData);
         }
     }
-    if (!record->mRunningAlgoSet.contains(ALGO_TYPE_POST_PROC)) closeDescriptors(data);
+    if (!progress->mRunningAlgoSet.contains(ALGO_TYPE_POST_PROC)) closeDescriptors(data);
 }
 
 int VYNCaptureModeManager::doReleaseCopyFrameIfNeed(PictralData* data) {
@@ -516,8 +518,8 @@ int VYNCaptureModeManager::doReleaseCopyFrameIfNeed(PictralData* data) {
 
 int VYNCaptureModeManager::checkErrData(PictralData* data) {
     constexpr char kTag[] = "flow_error_debug";
-    Record* const record = findWithCopy(data, __func__);
-    if (!record) return -1;
+    Progress* const progress = findWithCopy(data, __func__);
+    if (!progress) return -1;
     const int algoCount = static_cast<int>(data->algoFlag.size());
     for (int i = 0; i < algoCount; ++i) {
         const AlgoType type = data->algoFlag[i];
@@ -527,7 +529,7 @@ int VYNCaptureModeManager::checkErrData(PictralData* data) {
     }
 
     int errorType = 0;
-    const std::vector<ProcPipeline> left = waitingPipelines(*record);
+    const std::vector<ProcPipeline> left = waitingPipelines(*progress);
     if (!left.empty()) {
         const ProcPipeline& first = left.front();
         const int flowCount = static_cast<int>(first.flowDependency.size());
@@ -550,20 +552,20 @@ int VYNCaptureModeManager::checkErrData(PictralData* data) {
              errorType == 1   ? "errTypeFlow"
              : errorType == 2 ? "errTypeData"
                               : "errTypeAll");
-    reportUnfinished(*record);
-    record->mVYNCapBufferMgr->printAllBufferInfo(record->mPictralData);
+    reportUnfinished(*progress);
+    progress->mVYNCapBufferMgr->printAllBufferInfo(progress->mPictralData);
     return errorType;
 }
 
 void VYNCaptureModeManager::cleanUpPipelineDependency(PictralData* data) {
-    Record* const record = findWithCopy(data, __func__);
-    if (!record) return;
+    Progress* const progress = findWithCopy(data, __func__);
+    if (!progress) return;
     const std::lock_guard lock(mDispatchMutex);
-    const auto isLeft = [record](const std::string& name) {
-        return std::any_of(record->mProcPipelineV.begin(), record->mProcPipelineV.end(),
+    const auto isLeft = [progress](const std::string& name) {
+        return std::any_of(progress->mProcPipelineV.begin(), progress->mProcPipelineV.end(),
                            [&name](const ProcPipeline& pipeline) { return pipeline.pipelineName == name; });
     };
-    for (ProcPipeline& pipeline : record->mProcPipelineV) {
+    for (ProcPipeline& pipeline : progress->mProcPipelineV) {
         const char* const name = pipeline.pipelineName.c_str();
         VYN_LOGE(LOGIC, "check %s's dependency!!", name);
         std::erase_if(pipeline.flowDependency, [&](const std::string& awaited) {

@@ -29,7 +29,7 @@ using pipeline::ProcPipeline;
 
 struct VYNCaptureModeManager::PipelineRun {
     VYNCaptureModeManager& manager;
-    Record& record;
+    Progress& progress;
     PictralData& shared;  // the capture's own work record
     ProcPipeline& pipeline;
     const int tid = gettid();
@@ -72,7 +72,7 @@ void VYNCaptureModeManager::PipelineRun::execute() {
         return complete();
     }
 
-    VYNParalParamMgr& params = *record.mVYNParalParamMgr;
+    VYNParalParamMgr& params = *progress.mVYNParalParamMgr;
     params.updateParallelParam(tid, pipeline.pipelineName);
     if (!pipeline.copyTargets.empty()) {
         params.updateTargetInfo(&shared, pipeline.copyTargets);
@@ -87,8 +87,8 @@ void VYNCaptureModeManager::PipelineRun::execute() {
         params.releaseCopyBuffer(pipeline.pipelineName);
         return;
     }
-    if (record.mCapVisualEnable && data->pParamsHolder)
-        data->pParamsHolder->set("key_all_algos_proc_time", record.mTotalProcTimer->getTimeConsume());
+    if (progress.mCapVisualEnable && data->pParamsHolder)
+        data->pParamsHolder->set("key_all_algos_proc_time", progress.mTotalProcTimer->getTimeConsume());
     params.releaseCopyBuffer(pipeline.pipelineName);
     VYN_LOGI(LOGIC, "proc pipeline %s done, identity=%lld", name, static_cast<long long>(shared.identity));
     complete();
@@ -134,7 +134,7 @@ bool VYNCaptureModeManager::PipelineRun::runUnit(int i) {
     else
         VYN_LOGW(LOGIC, "mainAlgo %d disabled", unit.mainAlgo);
     VYNMemMonitor::getInstance().afterPictral(data, unit.label);
-    if (deferred && !record.mStopped) leave(unit);
+    if (deferred && !progress.mStopped) leave(unit);
     return true;
 }
 
@@ -155,10 +155,10 @@ bool VYNCaptureModeManager::PipelineRun::waitForTurn(const Unit& unit) {
     std::unique_lock lock(manager.mDeferJobMutex);
     if (manager.mPauseDeferJob) {
         manager.mDeferJobSchedGroupFlag.setInterrupted();
-        if (record.mRunningCheckAlgos.empty())
+        if (progress.mRunningCheckAlgos.empty())
             manager.mDeferJobCond.wait(lock, [this] { return !manager.mPauseDeferJob; });
     }
-    if (record.mStopped) {
+    if (progress.mStopped) {
         manager.mDeferJobSchedGroupFlag.setInterrupted();
         VYN_LOGI(LOGIC, "Stop subAlgoName=%s, pipelineName=%s, identity=%lld", unit.subName.c_str(),
                  pipeline.pipelineName.c_str(), static_cast<long long>(data->identity));
@@ -171,7 +171,7 @@ bool VYNCaptureModeManager::PipelineRun::waitForTurn(const Unit& unit) {
 
 void VYNCaptureModeManager::PipelineRun::leave(const Unit& unit) {
     manager.removeRunningAlgo(runningAlgo(unit.mainAlgo, unit.subAlgo), data);
-    if (!record.mCancelSent.exchange(false)) return;
+    if (!progress.mCancelSent.exchange(false)) return;
     VYN_LOGI(LOGIC, "Check to stop again");
     manager.stopParallelDeferJob(data->identity);
 }
@@ -252,7 +252,7 @@ void VYNCaptureModeManager::PipelineRun::call(const Unit& unit, pipeline::AlgoUn
 void VYNCaptureModeManager::PipelineRun::addTime(Unit& unit, AutoTimeCalculater& timer) {
     const std::string text = VYNDrawAlgoText::procAlgoToShortString(unit.entry, unit.subAlgo);
     const int start = timer.getStartTime(), end = timer.getEndTime();
-    if (record.mCapVisualEnable) VYNDrawAlgoText::appendTimeInfo(text, tid, start, end, data->captureSequenceId);
+    if (progress.mCapVisualEnable) VYNDrawAlgoText::appendTimeInfo(text, tid, start, end, data->captureSequenceId);
     if (unit.entry.funcType == ALGO_FUNC_UNINIT) return;
     const std::lock_guard lock(shared.recordMutex);
     shared.stepTimes.push_back({text, static_cast<uint32_t>(start), static_cast<uint32_t>(end)});
@@ -268,20 +268,20 @@ void* VYNCaptureModeManager::workRoutineWrapper(void* job, void* manager) {
 }
 
 // The pipelines that this one made ready are posted before the job counts as done: after the last one the capture's
-// record may go at any moment.
+// progress may go at any moment.
 void* VYNCaptureModeManager::workRoutine(void* job) {
     auto* param = static_cast<ParallelParam*>(job);
-    Record* const record = param->record;
-    if (record && param->data)
-        PipelineRun{*this, *record, *param->data, param->pipeline}.execute();
+    Progress* const progress = param->progress;
+    if (progress && param->data)
+        PipelineRun{*this, *progress, *param->data, param->pipeline}.execute();
     else
         VYN_LOGE(LOGIC, "mPictralData is null, identity=%lld",
                  static_cast<long long>(param->data ? param->data->identity : 0));
     VYN_DELETE(param);
-    if (!record) return nullptr;
-    const std::lock_guard lock(record->mJobsMutex);
-    --record->mPostedJobs;
-    record->mJobsDone.notify_all();
+    if (!progress) return nullptr;
+    const std::lock_guard lock(progress->mJobsMutex);
+    --progress->mPostedJobs;
+    progress->mJobsDone.notify_all();
     return nullptr;
 }
 

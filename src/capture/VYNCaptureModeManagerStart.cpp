@@ -34,24 +34,24 @@ constexpr int kFrameworkError = 10000, kNoSlot = 102, kFrameNotAdded = 103;
 
 bool isIdle(VYNThreadPool* pool) { return pool && pool->isJobEmpty() && !pool->getState(); }
 
-AlgoCaptureProcessDataInfo* logFound(AlgoCaptureProcessDataInfo* record, const char* key, long long value,
+AlgoCaptureProcessDataInfo* logFound(AlgoCaptureProcessDataInfo* progress, const char* key, long long value,
                                      const char* caller) {
-    VYN_LOG_AS(INFO, LOGIC, caller, "found captureProcessDataInfo=%p, mPictralData=%p, %s=%lld", record,
-               record->mPictralData, key, value);
-    return record;
+    VYN_LOG_AS(INFO, LOGIC, caller, "found captureProcessDataInfo=%p, mPictralData=%p, %s=%lld", progress,
+               progress->mPictralData, key, value);
+    return progress;
 }
 
-void collectReady(AlgoCaptureProcessDataInfo& record) {
-    auto& waiting = record.mProcPipelineV;
+void collectReady(AlgoCaptureProcessDataInfo& progress) {
+    auto& waiting = progress.mProcPipelineV;
     const auto ready = std::stable_partition(waiting.begin(), waiting.end(),
                                              [](const ProcPipeline& pipeline) { return pipeline.proState != 1; });
     for (auto pipeline = ready; pipeline != waiting.end(); ++pipeline) {
         VYN_LOG_AS(INFO, LOGIC, "getReadyPipelines", "move %s to ready pipeline list", pipeline->pipelineName.c_str());
-        record.mReadyPipelines.push_back(std::move(*pipeline));
+        progress.mReadyPipelines.push_back(std::move(*pipeline));
     }
     waiting.erase(ready, waiting.end());
     VYN_LOG_AS(INFO, LOGIC, "getReadyPipelines", "readyPipeline size: %zu, procPipeline size: %zu",
-               record.mReadyPipelines.size(), waiting.size());
+               progress.mReadyPipelines.size(), waiting.size());
 }
 
 bool isInProgress(const std::pair<const uint64_t, AlgoCaptureProcessDataInfo*>& entry) {
@@ -103,13 +103,13 @@ AlgoCaptureProcessDataInfo* VYNCaptureModeManager::getAlgoCaptureProcessDataInfo
 
 AlgoCaptureProcessDataInfo* VYNCaptureModeManager::getAlgoCaptureProcessDataInfo(PictralData* data) {
     if (!data) return nullptr;
-    Record* const record = data->identity != 0 ? getAlgoCaptureProcessDataInfo(data->identity) : nullptr;
-    return record ? record : getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    Progress* const progress = data->identity != 0 ? getAlgoCaptureProcessDataInfo(data->identity) : nullptr;
+    return progress ? progress : getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
 }
 
 AlgoCaptureProcessDataInfo* VYNCaptureModeManager::findWithCopy(PictralData* data, const char* caller) {
-    Record* const record = getAlgoCaptureProcessDataInfo(data);
-    if (record && record->mPictralData) return record;
+    Progress* const progress = getAlgoCaptureProcessDataInfo(data);
+    if (progress && progress->mPictralData) return progress;
     VYN_LOG_AS(ERROR, LOGIC, caller, "mPictralData is null, identity=%lld",
                static_cast<long long>(data ? data->identity : 0));
     return nullptr;
@@ -118,71 +118,71 @@ AlgoCaptureProcessDataInfo* VYNCaptureModeManager::findWithCopy(PictralData* dat
 AlgoCaptureProcessDataInfo* VYNCaptureModeManager::createCaptureProcessDataIfNeed(long long identity, VYNCapMode mode) {
     const std::lock_guard lock(mDataInfoMutex);
     const auto known = mAlgoCaptureProcessDataInfoMap.find(identity);
-    Record* record = known != mAlgoCaptureProcessDataInfoMap.end() ? known->second : nullptr;
-    if (record) {
-        logFound(record, "identity", identity, __func__);
+    Progress* progress = known != mAlgoCaptureProcessDataInfoMap.end() ? known->second : nullptr;
+    if (progress) {
+        logFound(progress, "identity", identity, __func__);
     } else {
-        record = VYN_NEW(Record);
-        record->identity = identity;
-        record->mVYNParalParamMgr = VYN_NEW(VYNParalParamMgr);
-        record->mVYNCapBufferMgr = VYN_NEW(VYNCapBufferMgr);
-        record->mTotalProcTimer = VYN_NEW(AutoTimeCalculater, "totalProcTimer", 20, 0);
+        progress = VYN_NEW(Progress);
+        progress->identity = identity;
+        progress->mVYNParalParamMgr = VYN_NEW(VYNParalParamMgr);
+        progress->mVYNCapBufferMgr = VYN_NEW(VYNCapBufferMgr);
+        progress->mTotalProcTimer = VYN_NEW(AutoTimeCalculater, "totalProcTimer", 20, 0);
         if (identity >= 1) {
-            mAlgoCaptureProcessDataInfoMap[identity] = record;
+            mAlgoCaptureProcessDataInfoMap[identity] = progress;
             if (!isParallelMode(mode) && mAlgoInterfacePtr) {
-                mAlgoInterfacePtr->addAlgoCaptureProcessDataByIdentity(identity, record);
-                record->mInAlgoRegistry = true;
+                mAlgoInterfacePtr->addAlgoCaptureProcessDataByIdentity(identity, progress);
+                progress->mInAlgoRegistry = true;
             }
         }
-        VYN_LOGI(LOGIC, "create captureProcessDataInfo=%p", record);
+        VYN_LOGI(LOGIC, "create captureProcessDataInfo=%p", progress);
     }
-    record->isParallelMode = isParallelMode(mode);
-    return record;
+    progress->isParallelMode = isParallelMode(mode);
+    return progress;
 }
 
-// A second stage keeps the record of the first.
-AlgoCaptureProcessDataInfo* VYNCaptureModeManager::openRecord(PictralData& data) {
+// A second stage keeps the progress of the first.
+AlgoCaptureProcessDataInfo* VYNCaptureModeManager::openProgress(PictralData& data) {
     const uint64_t sequenceId = data.captureSequenceId;
-    Record* record = nullptr;
+    Progress* progress = nullptr;
     {
         const std::lock_guard lock(mDataInfoMutex);
         const auto known = mDataInfoBySeqIdMap.find(sequenceId);
         if (known != mDataInfoBySeqIdMap.end()) {
-            record = known->second;
-            record->isParallelMode = isParallelMode(data.capMode);
-            if (data.identity >= 1) mAlgoCaptureProcessDataInfoMap.emplace(data.identity, record);
+            progress = known->second;
+            progress->isParallelMode = isParallelMode(data.capMode);
+            if (data.identity >= 1) mAlgoCaptureProcessDataInfoMap.emplace(data.identity, progress);
         }
     }
-    if (!record) record = createCaptureProcessDataIfNeed(data.identity, data.capMode);
-    choosePool(*record, sequenceId);
+    if (!progress) progress = createCaptureProcessDataIfNeed(data.identity, data.capMode);
+    choosePool(*progress, sequenceId);
     {
         const std::lock_guard lock(mDataInfoMutex);
-        mDataInfoBySeqIdMap[sequenceId] = record;
-        VYN_LOGI(LOGIC, "add captureProcessDataInfo=%p to mDataInfoBySeqIdMap, identity=%lld, sequenceId=%llu", record,
-                 static_cast<long long>(data.identity), static_cast<unsigned long long>(sequenceId));
+        mDataInfoBySeqIdMap[sequenceId] = progress;
+        VYN_LOGI(LOGIC, "add captureProcessDataInfo=%p to mDataInfoBySeqIdMap, identity=%lld, sequenceId=%llu",
+                 progress, static_cast<long long>(data.identity), static_cast<unsigned long long>(sequenceId));
     }
     if (!isParallelMode(data.capMode) && mAlgoInterfacePtr) {
-        mAlgoInterfacePtr->addAlgoCaptureProcessDataBySeqId(sequenceId, record);
-        record->mInAlgoRegistry = true;
+        mAlgoInterfacePtr->addAlgoCaptureProcessDataBySeqId(sequenceId, progress);
+        progress->mInAlgoRegistry = true;
     }
     if (auto* trigger = VYNCaptureAlgoTriggerProxy::getInstance()->getAlgoTriggerInterface())
         trigger->onCaptureStart(&data);
-    return record;
+    return progress;
 }
 
-// A record keeps its pool: a second stage must not take another one.
-void VYNCaptureModeManager::choosePool(Record& record, uint64_t sequenceId) {
-    if (record.mThreadPool) return;
+// A capture keeps its pool: a second stage must not take another one.
+void VYNCaptureModeManager::choosePool(Progress& progress, uint64_t sequenceId) {
+    if (progress.mThreadPool) return;
     if (isIdle(mpThreadMgr)) {
-        record.mThreadPool = mpThreadMgr;
+        progress.mThreadPool = mpThreadMgr;
         return;
     }
     const bool isNew = !mp2ndThreadMgr;
     if (isNew) Create2ndThreadPool();
     if (isNew || isIdle(mp2ndThreadMgr))
-        record.mThreadPool = mp2ndThreadMgr;
+        progress.mThreadPool = mp2ndThreadMgr;
     else
-        record.CreateNewThreadPool(sequenceId);
+        progress.CreateNewThreadPool(sequenceId);
 }
 
 void VYNCaptureModeManager::Create2ndThreadPool() {
@@ -198,42 +198,42 @@ void VYNCaptureModeManager::startCapture(void* data) {
 
 void VYNCaptureModeManager::begin(PictralData& data, bool secondStage) {
     VYN_TRACE("startCapture");
-    Record& record = *openRecord(data);
-    waitForJobs(record);
+    Progress& progress = *openProgress(data);
+    waitForJobs(progress);
     if (isParallelMode(data.capMode)) VYNMemMonitor::getInstance().prepareEnv(&data);
-    record.mTotalProcTimer->reset();
-    VYN_LOGI(LOGIC, "%sstartCapture time: %d ms", kTimeLabel, record.mTotalProcTimer->getTimeConsume());
-    record.mVYNParalParamMgr->mCapMode = data.capMode;
-    record.mVYNCapBufferMgr->reset();
-    record.releaseSimulationInput();
+    progress.mTotalProcTimer->reset();
+    VYN_LOGI(LOGIC, "%sstartCapture time: %d ms", kTimeLabel, progress.mTotalProcTimer->getTimeConsume());
+    progress.mVYNParalParamMgr->mCapMode = data.capMode;
+    progress.mVYNCapBufferMgr->reset();
+    progress.releaseSimulationInput();
     {
         const std::lock_guard lock(mDataInfoMutex);
-        record.mReprocessStage = secondStage;
-        record.mSecondStage.reset();
+        progress.mReprocessStage = secondStage;
+        progress.mSecondStage.reset();
     }
-    record.mSecondStageRuns = secondStage;
-    record.mDelivered = false;
+    progress.mSecondStageRuns = secondStage;
+    progress.mDelivered = false;
     if (mDisablePipeline == 0) getPipelinesList(&data);
-    record.mCapVisualEnable = data.param("picture_visualization_enable", false);
-    VYN_LOGD(LOGIC, "mPictralData: %p, noPipeline: %d, mCapVisualEnable: %d", record.mPictralData, mDisablePipeline,
-             record.mCapVisualEnable);
+    progress.mCapVisualEnable = data.param("picture_visualization_enable", false);
+    VYN_LOGD(LOGIC, "mPictralData: %p, noPipeline: %d, mCapVisualEnable: %d", progress.mPictralData, mDisablePipeline,
+             progress.mCapVisualEnable);
 
-    renewCopy(record, data);
-    PictralData& copy = *record.mPictralData;
+    renewCopy(progress, data);
+    PictralData& copy = *progress.mPictralData;
     updateCaptureFrameNum(&data);
     if (mAlgoInterfacePtr) copy.ispDeviceMgr = mAlgoInterfacePtr->getIspDeviceMgr();
     addDeferJobParams(copy);
     VYN_LOGI(LOGIC, "renew PictralData: %p, pParamsHolder: %p, pAlgoInterface: %p", &copy, copy.pParamsHolder,
              copy.pAlgoInterface);
     if (auto* trigger = VYNCaptureAlgoTriggerProxy::getInstance()->getAlgoTriggerInterface())
-        trigger->onCaptureRecord(&record);
+        trigger->onCaptureRecord(&progress);
     mDeferJobSchedGroupFlag.reset();
     const std::lock_guard lock(mDispatchMutex);
-    dispatch(record);
+    dispatch(progress);
 }
 
 // A stop request may be looking at the former copy, hence both mutexes.
-void VYNCaptureModeManager::renewCopy(Record& record, PictralData& data) {
+void VYNCaptureModeManager::renewCopy(Progress& progress, PictralData& data) {
     PictralData* copy = VYN_NEW(PictralData, &data);
     copy->clearInputs();
     copy->appInputImages.clear();
@@ -242,7 +242,7 @@ void VYNCaptureModeManager::renewCopy(Record& record, PictralData& data) {
     copy->groupInfo = VYN_NEW(GroupPhotoInfo);
     {
         const std::scoped_lock lock(mDeferJobMutex, mDataInfoMutex);
-        std::swap(record.mPictralData, copy);
+        std::swap(progress.mPictralData, copy);
     }
     VYN_DELETE(copy);
 }
@@ -259,8 +259,8 @@ void VYNCaptureModeManager::addDeferJobParams(PictralData& copy) {
 }
 
 int VYNCaptureModeManager::getPipelinesList(PictralData* data) {
-    Record* const record = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
-    if (!record) {
+    Progress* const progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    if (!progress) {
         VYN_LOGE(LOGIC, "captureProcessDataInfo is null, captureSequenceId=%llu",
                  static_cast<unsigned long long>(data->captureSequenceId));
         return -1;
@@ -268,8 +268,8 @@ int VYNCaptureModeManager::getPipelinesList(PictralData* data) {
     std::vector<ProcPipeline> left, pipelines;
     {
         const std::lock_guard lock(mDispatchMutex);
-        left.swap(record->mProcPipelineV);
-        if (!left.empty()) record->mReadyPipelines.clear();
+        left.swap(progress->mProcPipelineV);
+        if (!left.empty()) progress->mReadyPipelines.clear();
     }
     if (!left.empty()) {
         VYN_LOGI(LOGIC, "previous pipeline not complete, size: %d, clear it", static_cast<int>(left.size()));
@@ -289,13 +289,13 @@ int VYNCaptureModeManager::getPipelinesList(PictralData* data) {
                 mUninitAlgoUnitList[name] = release;
             }
             if (pipeline.unitDescs[i].processType != PROCESS_TYPE_START_NEXT_JOB) continue;
-            record->mStartNextJob = true;
+            progress->mStartNextJob = true;
             VYN_LOGI(LOGIC, "StartNextJob: pipeline=%s, processType=%d, captureProcessDataInfo=%p",
-                     pipeline.pipelineName.c_str(), pipeline.unitDescs[i].processType, record);
+                     pipeline.pipelineName.c_str(), pipeline.unitDescs[i].processType, progress);
         }
     }
     const std::lock_guard lock(mDispatchMutex);
-    record->mProcPipelineV = std::move(pipelines);
+    progress->mProcPipelineV = std::move(pipelines);
     return 0;
 }
 
@@ -317,50 +317,50 @@ int VYNCaptureModeManager::expectedFrames(const PictralData& data) {
 }
 
 int VYNCaptureModeManager::updateCaptureFrameNum(PictralData* data) {
-    Record* const record = findWithCopy(data, __func__);
-    if (!record) return -1;
-    record->mPictralData->frameNum = expectedFrames(*data);
-    VYN_LOGI(LOGIC, "frameNum: %d", record->mPictralData->frameNum);
+    Progress* const progress = findWithCopy(data, __func__);
+    if (!progress) return -1;
+    progress->mPictralData->frameNum = expectedFrames(*data);
+    VYN_LOGI(LOGIC, "frameNum: %d", progress->mPictralData->frameNum);
     return 0;
 }
 
 // ---- dispatch
 
 int VYNCaptureModeManager::getReadyPipelines(PictralData* data) {
-    Record* const record = findWithCopy(data, __func__);
-    if (!record) return -1;
-    collectReady(*record);
+    Progress* const progress = findWithCopy(data, __func__);
+    if (!progress) return -1;
+    collectReady(*progress);
     return 0;
 }
 
 int VYNCaptureModeManager::dispatchReadyPipelines(PictralData* data) {
-    if (Record* const record = findWithCopy(data, __func__)) dispatch(*record);
+    if (Progress* const progress = findWithCopy(data, __func__)) dispatch(*progress);
     return 0;
 }
 
 // Needs mDispatchMutex. A job counts from here on, so that the end of the capture waits for it.
-void VYNCaptureModeManager::dispatch(Record& record) {
-    collectReady(record);
+void VYNCaptureModeManager::dispatch(Progress& progress) {
+    collectReady(progress);
     std::vector<ProcPipeline> kept;
-    for (ProcPipeline& pipeline : std::exchange(record.mReadyPipelines, {})) {
+    for (ProcPipeline& pipeline : std::exchange(progress.mReadyPipelines, {})) {
         VYN_LOGI(LOGIC, "pipeline name: %s, state: %d", pipeline.pipelineName.c_str(), pipeline.proState);
-        if (pipeline.proState != 1 || !record.mThreadPool) {
+        if (pipeline.proState != 1 || !progress.mThreadPool) {
             kept.push_back(std::move(pipeline));
             continue;
         }
         const int priority = pipeline.pipelineName == "hrNotifyNextJob" ? 1 : 2;
         auto* const job = VYN_NEW(ParallelParam);
-        job->data = record.mPictralData;
+        job->data = progress.mPictralData;
         job->pipeline = std::move(pipeline);
-        job->record = &record;
+        job->progress = &progress;
         VYN_LOGI(LOGIC, "post job %s pParam: %p", job->pipeline.pipelineName.c_str(), job);
         {
-            const std::lock_guard lock(record.mJobsMutex);
-            ++record.mPostedJobs;
+            const std::lock_guard lock(progress.mJobsMutex);
+            ++progress.mPostedJobs;
         }
-        record.mThreadPool->postJob(priority, workRoutineWrapper, static_cast<void*>(job), static_cast<void*>(this));
+        progress.mThreadPool->postJob(priority, workRoutineWrapper, static_cast<void*>(job), static_cast<void*>(this));
     }
-    record.mReadyPipelines = std::move(kept);
+    progress.mReadyPipelines = std::move(kept);
 }
 
 int VYNCaptureModeManager::updatePipeline(PictralData* data, updateType type, DataFrame* frame,
@@ -377,21 +377,21 @@ int VYNCaptureModeManager::completePseudoPipeline(PictralData* data, const std::
     return updatePipeline(data, UPDATE_PIPELINE_DONE, nullptr, &step);
 }
 
-bool VYNCaptureModeManager::hasJobs(Record& record) {
-    const std::lock_guard lock(record.mJobsMutex);
-    return record.mPostedJobs > 0;
+bool VYNCaptureModeManager::hasJobs(Progress& progress) {
+    const std::lock_guard lock(progress.mJobsMutex);
+    return progress.mPostedJobs > 0;
 }
 
-void VYNCaptureModeManager::waitForJobs(Record& record) {
-    std::unique_lock lock(record.mJobsMutex);
-    record.mJobsDone.wait(lock, [&record] { return record.mPostedJobs == 0; });
+void VYNCaptureModeManager::waitForJobs(Progress& progress) {
+    std::unique_lock lock(progress.mJobsMutex);
+    progress.mJobsDone.wait(lock, [&progress] { return progress.mPostedJobs == 0; });
 }
 
 // ---- frames
 
 bool VYNCaptureModeManager::isReprocCapture(PictralData* data) {
-    const Record* const record = getAlgoCaptureProcessDataInfo(data);
-    return record && record->mReprocessStage != 0 && needReprocess(data);
+    const Progress* const progress = getAlgoCaptureProcessDataInfo(data);
+    return progress && progress->mReprocessStage != 0 && needReprocess(data);
 }
 
 bool VYNCaptureModeManager::addFrameBuff(void* command) {
@@ -401,36 +401,36 @@ bool VYNCaptureModeManager::addFrameBuff(void* command) {
         VYN_LOGE(LOGIC, "pProcData: %p is nullptr", command);
         return false;
     }
-    Record* record = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
-    if (!record)
+    Progress* progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    if (!progress)
         VYN_LOGE(LOGIC, "captureProcessDataInfo is null, identity=%lld", static_cast<long long>(data->identity));
     const bool isBurst = data->param("burst_shot", false);
-    VYN_LOGI(LOGIC, "bBurstCapture: %d, captureProcessDataInfo: %p", isBurst, record);
-    if (!record && isBurst)
+    VYN_LOGI(LOGIC, "bBurstCapture: %d, captureProcessDataInfo: %p", isBurst, progress);
+    if (!progress && isBurst)
         begin(*data, false);
-    else if (record && record->mReprocessStage != 0 && !record->mSecondStageRuns && record->mPictralData &&
-             needReprocess(record->mPictralData))
+    else if (progress && progress->mReprocessStage != 0 && !progress->mSecondStageRuns && progress->mPictralData &&
+             needReprocess(progress->mPictralData))
         begin(*data, true);
 
     const int role = data->vynInputBuff[0].role, masterRole = data->param("master_role", 0);
     const VYNBufferInfo* const slot = saveFrame(data);
-    record = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
-    if (record)
+    progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    if (progress)
         VYN_LOGI(LOGIC, "%saddFrameBuff%d_role(%d) time: %d ms", kTimeLabel,
-                 record->mVYNCapBufferMgr->getBufferNum(CAMERA_TYPE_BOTH) - isCompanionRole(role), role,
-                 record->mTotalProcTimer->getTimeConsume());
-    if (!slot || !record) {
+                 progress->mVYNCapBufferMgr->getBufferNum(CAMERA_TYPE_BOTH) - isCompanionRole(role), role,
+                 progress->mTotalProcTimer->getTimeConsume());
+    if (!slot || !progress) {
         VYN_LOGE(LOGIC, "pBufferInfo , VYN_MEM_HARDWARE_ALLOCATE failed");
         VYNErrorCode::setErrorCode(ERROR_MAP_FRAMEWORK, kFrameworkError, kFrameNotAdded, true);
         return true;
     }
-    countFrame(*record, *slot, role, masterRole);
+    countFrame(*progress, *slot, role, masterRole);
     return true;
 }
 
 // Each image counts once: those of the master camera when their tuning data is there, too, if it is awaited.
-void VYNCaptureModeManager::countFrame(Record& record, const VYNBufferInfo& slot, int arrivedRole, int masterRole) {
-    const bool needsTuning = record.mPictralData->param("is_tuning_data", false) && slot.role == masterRole;
+void VYNCaptureModeManager::countFrame(Progress& progress, const VYNBufferInfo& slot, int arrivedRole, int masterRole) {
+    const bool needsTuning = progress.mPictralData->param("is_tuning_data", false) && slot.role == masterRole;
     VYN_LOGI(LOGIC,
              "update data dependency, isNeedIspTuning:%d, pBufferInfo->tdataBuffer: %p, masterrole: %d, role: %d",
              needsTuning, slot.tdataBuffer, masterRole, slot.role);
@@ -440,19 +440,19 @@ void VYNCaptureModeManager::countFrame(Record& record, const VYNBufferInfo& slot
     DataFrame frame{slot.dataType, slot.evType, 1};
     VYN_LOGI(LOGIC, "update data dependency, datatype: %d, evtype: %d, count: %d", frame.dataType, frame.evType,
              frame.count);
-    updatePipeline(record.mPictralData, UPDATE_FRAME_ARRIVED, &frame, nullptr);
+    updatePipeline(progress.mPictralData, UPDATE_FRAME_ARRIVED, &frame, nullptr);
 }
 
 // The slot that took the frame over; null when the frame stays with its own record.
 VYNBufferInfo* VYNCaptureModeManager::saveFrame(PictralData* data) {
-    Record* const record = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
-    if (!record || !record->mPictralData) {
+    Progress* const progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    if (!progress || !progress->mPictralData) {
         VYN_LOGE(LOGIC, "mPictralData is null, identity=%lld", static_cast<long long>(data->identity));
         return nullptr;
     }
     if (mDebugMode == DEBUG_MODE_SIMULATION) loadSimulateData(data);
-    PictralData& copy = *record->mPictralData;
-    VYNCapBufferMgr& frames = *record->mVYNCapBufferMgr;
+    PictralData& copy = *progress->mPictralData;
+    VYNCapBufferMgr& frames = *progress->mVYNCapBufferMgr;
     VYNBufferInfo* slot = frames.addBuffer(&copy, data, 0);
     if (!slot) {
         VYN_LOGE(LOGIC, "pBufferInfo: %p is null, addBuffer fail!", slot);
@@ -461,13 +461,14 @@ VYNBufferInfo* VYNCaptureModeManager::saveFrame(PictralData* data) {
     }
     VYN_LOGI(LOGIC, "pImgBuffer: %p, logicMetadata: %p, physicMetadata: %p", data->vynInputBuff[0].imageBuffer,
              data->logicMetadata[0], data->physicMetadata[0]);
-    if (!hasJobs(*record))
+    if (!hasJobs(*progress))
         updateCaptureParams(&copy, data);
     else if (copy.pParamsHolder && data->pParamsHolder)
         copy.pParamsHolder->update(*data->pParamsHolder);  // the jobs read the rest
     data->clearInputs();
     const bool isLast = frames.getBufferNum(CAMERA_TYPE_BOTH) >= copy.frameNum;
-    if (isLast && frames.getBufferNum(CAMERA_TYPE_MASTER) == 0 && !hasJobs(*record)) slot -= frames.closeGap(copy);
+    if (isLast && frames.getBufferNum(CAMERA_TYPE_MASTER) == 0 && !hasJobs(*progress))
+        slot = frames.closeGap(copy, slot);
     VYN_LOGI(LOGIC,
              "pImgBuffer: %p, imagebuffer: %p, frameId: %lld, timestamp: %lld, dataType: %d, ev: %lld, evType: %d",
              slot, slot->imageBuffer, static_cast<long long>(slot->frameId), static_cast<long long>(slot->timestamp),
@@ -510,12 +511,12 @@ void VYNCaptureModeManager::takeScene(PictralData& copy, PictralData& from) {
 bool VYNCaptureModeManager::sendFrameBuff2Algo(void* command) {
     VYN_TRACE("sendFrameBuff2Algo");
     auto* const data = static_cast<PictralData*>(command);
-    Record* const record = getAlgoCaptureProcessDataInfo(data);
-    if (!record) {
+    Progress* const progress = getAlgoCaptureProcessDataInfo(data);
+    if (!progress) {
         VYN_LOGE(LOGIC, "mPictralData is null, identity=%lld", static_cast<long long>(data ? data->identity : 0));
         return false;
     }
-    PictralData* const copy = record->mPictralData;
+    PictralData* const copy = progress->mPictralData;
     if (!copy) {
         VYN_LOGE(LOGIC, "mpProcData is nullptr or preSendFrameNum is negative!");
         return false;

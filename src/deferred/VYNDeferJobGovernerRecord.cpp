@@ -95,7 +95,10 @@ int VYNDeferJobGoverner::startCapture(const KV& params, int simulation) {
             mJobs.push_back(job);
         }
         mpStorageJob = job;
-        mStartIdentity = getValue(params, "identity", 0);
+        // The pictures of a burst may have identities of their own.
+        const bool isBurst =
+            VYNParamsHolder::get(params, "burst_shot", false) || getValue(params, "burst_capture_type", 0) >= 1;
+        mStartIdentity = isBurst ? 0 : getValue(params, "identity", 0);
         VYN_LOGI(LOGIC, "deferJobGoverner startCapture mStorageJob %p", job.get());
         mForceStart = getValue(params, "force_start", 0) != 0;
         VYN_LOGI(LOGIC, "isForceStart=%d, isLivePhoto = %d", mForceStart, getValue(params, "livephoto_enable", 0) != 0);

@@ -279,7 +279,7 @@ void VYNRefFrameImpl::completeRecord(const KV& params, const slogan_info_v& wate
     PictralData& record = *mProcessData;
     VYNParamsHolder& holder = *record.pParamsHolder;
     holder.set("is_vyn_parallel_mode", "1");
-    if (const int role = commonRole(record.appInputImages); role >= 0) holder.set("master_role", role);
+    holder.set("master_role", leadingRoleOf(record.appInputImages, holder.get("master_role", 0)));
     takeParams(record, params);
     takeIdentity(record);
     takeFrameFields(record);

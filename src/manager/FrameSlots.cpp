@@ -37,14 +37,13 @@ int masterRoleOf(const PictralData& record, int masterPipeline) {
     return record.cameraId == 1 ? IMAGE_ROLE_FRONT : IMAGE_ROLE_MAIN;
 }
 
-int commonRole(const std::vector<image_info_t>& images) {
-    int common = -1;
+int leadingRoleOf(const std::vector<image_info_t>& images, int namedRole) {
+    int first = -1;
     for (const image_info_t& image : images) {
-        if (isTuningRole(image.role) || image.role == IMAGE_ROLE_SYNC_DEBUG) continue;
-        if (common >= 0 && image.role != common) return -1;
-        common = image.role;
+        if (image.role == namedRole) return namedRole;
+        if (first < 0 && !isCompanionRole(image.role) && image.role != IMAGE_ROLE_SYNC_DEBUG) first = image.role;
     }
-    return common;
+    return first < 0 ? namedRole : first;
 }
 
 AHardwareBuffer* ispTuningOf(camera_metadata* physicMetadata, camera_metadata* logicMetadata,

@@ -14,8 +14,9 @@ int masterPipelineOf(camera_metadata* logicMetadata, const VYNVendorTagMap& vend
 // The role of the camera that leads the capture.
 int masterRoleOf(const PictralData& record, int masterPipeline);
 
-// The role that all images of a capture have in common; -1 for several. Tuning data and debug frames don't count.
-int commonRole(const std::vector<image_info_t>& images);
+// The same of a capture whose images are all there. The metadata may have named a camera that takes no part: then it is
+// that of the first image.
+int leadingRoleOf(const std::vector<image_info_t>& images, int namedRole);
 
 // On one of the platforms a frame's tuning data come inside its metadata: in a new buffer, which the caller owns, or
 // null.
@@ -23,7 +24,7 @@ AHardwareBuffer* ispTuningOf(camera_metadata* physicMetadata, camera_metadata* l
                              const VYNVendorTagMap& vendorTags, uint32_t format);
 
 }  // namespace android
-using android::commonRole;
 using android::ispTuningOf;
+using android::leadingRoleOf;
 using android::masterPipelineOf;
 using android::masterRoleOf;

@@ -115,7 +115,7 @@ int VYNCaptureManager::doProcessImages(const KV& params, const std::vector<image
     m_companionImages.clear();
     const ClientPtr client = this->client();
 
-    if (const int role = commonRole(record->appInputImages); role >= 0) m_masterRole = role;
+    m_masterRole = leadingRoleOf(record->appInputImages, m_masterRole);
     record->sloganInfo = watermark;
     watermark.reset();
     completeSloganBlocks(record->sloganInfo);

@@ -130,16 +130,24 @@ VYNBufferInfo* VYNCapBufferMgr::addBuffer(PictralData* copy, PictralData* frame,
     return &copy->vynInputBuff[index];
 }
 
-int VYNCapBufferMgr::closeGap(PictralData& copy) {
+VYNBufferInfo* VYNCapBufferMgr::closeGap(PictralData& copy, VYNBufferInfo* slot) {
     const std::lock_guard lock(mMutex);
-    const auto first = static_cast<int>(std::find(std::begin(mUse), std::end(mUse), Use::HasImage) - std::begin(mUse));
-    if (mUse[0] != Use::Free || first == kMaxInputFrames) return 0;
-    const auto close = [first](auto& slots) { std::rotate(slots, slots + first, std::end(slots)); };
-    close(mUse);
-    close(copy.vynInputBuff);
-    close(copy.logicMetadata);
-    close(copy.physicMetadata);
-    return first;
+    if (mUse[0] == Use::HasImage) return slot;
+    // Depth and tuning data that wait for an image of the camera that is named stand behind.
+    int places = 0;
+    for (int i = 0; i < kMaxInputFrames; ++i) {
+        if (mUse[i] != Use::HasImage) continue;
+        const int place = places++;
+        std::swap(mUse[place], mUse[i]);
+        std::swap(copy.vynInputBuff[place], copy.vynInputBuff[i]);
+        std::swap(copy.logicMetadata[place], copy.logicMetadata[i]);
+        std::swap(copy.physicMetadata[place], copy.physicMetadata[i]);
+        if (slot == &copy.vynInputBuff[i])
+            slot = &copy.vynInputBuff[place];
+        else if (slot == &copy.vynInputBuff[place])
+            slot = &copy.vynInputBuff[i];
+    }
+    return slot;
 }
 
 int VYNCapBufferMgr::getBufferNum(CameraType camera) const {

@@ -123,7 +123,7 @@ void VYNPreProcessor::RefProcessorObserver::onStartCapture(PictralData* start) {
     callNodes(*mOwner.mCalls, nodes, *start, &PreProcPipelineNode::init);
     {
         const std::lock_guard lock(mStartedMutex);
-        mStarted[start->identity] = nodes;
+        mStarted = nodes;
     }
     mOwner.mTasks->start();
 }
@@ -133,7 +133,7 @@ void VYNPreProcessor::RefProcessorObserver::releaseStarted(const PictralData& ca
     std::vector<std::shared_ptr<PreProcPipelineNode>> nodes;
     {
         const std::lock_guard lock(mStartedMutex);
-        if (auto started = mStarted.extract(capture.identity)) nodes = std::move(started.mapped());
+        nodes.swap(mStarted);
     }
     callNodes(*mOwner.mCalls, std::move(nodes), capture, &PreProcPipelineNode::unInit);
 }
@@ -143,7 +143,7 @@ void VYNPreProcessor::RefProcessorObserver::onRefGenerated(PictralData* capture)
         queueJob(*capture);
     else
         VYN_LOGI(PRE_PROC, "[ RefObserver ] no need pre process");
-    if (capture) releaseStarted(*capture);  // the job is a user itself
+    if (capture && capture->param("capture_job_type", -1) == 1) releaseStarted(*capture);  // the job is a user itself
 }
 
 void VYNPreProcessor::RefProcessorObserver::queueJob(PictralData& capture) {
@@ -213,7 +213,6 @@ void VYNPreProcessor::RefProcessorObserver::onRefCancelled(std::vector<params_ke
     const RecordRef record = newRecord();
     for (const auto& [key, value] : list) record->pParamsHolder->set(key, value);
     record->cameraId = record->param("camera_id", 0);
-    record->identity = record->param<int64_t>("identity", 0);
     const std::string mode = record->param("capture_mode");
     record->capMode = getVYNCapMode(mode, record->cameraId);
     VYN_LOGI(PRE_PROC, "captureMode=%d, cameraModeName=%s, cameraId=%d", record->capMode, mode.c_str(),

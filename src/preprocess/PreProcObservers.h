@@ -23,8 +23,8 @@ private:
 
     VYNPreProcessor& mOwner;
     std::mutex mStartedMutex;
-    // What each capture's start initialised, until its request.
-    std::map<int64_t, std::vector<std::shared_ptr<VYNPreProcessorCore::PreProcPipelineNode>>> mStarted;
+    // What the start initialised of the one capture that is being stored, until its request.
+    std::vector<std::shared_ptr<VYNPreProcessorCore::PreProcPipelineNode>> mStarted;
 };
 
 class VYNPreProcessor::DeferJobListener : public IDeferJobListener {

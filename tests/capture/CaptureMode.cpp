@@ -273,7 +273,10 @@ TEST_F(Frames, OfAnotherCameraThanTheNamedOneBecomeThePicture) {
                }});
     for (const int frames : {4, 3}) {
         start(4);
-        for (int i = 1; i <= frames; ++i) frame(i);
+        for (int i = 1; i <= frames; ++i) {
+            frame(i);
+            frame(i, IMAGE_ROLE_AI_DEPTH);  // which belongs to the one that is named
+        }
         EXPECT_TRUE(end());
         EXPECT_THAT(merged, ElementsAre(1, 2, 3, 4));
         ASSERT_FALSE(messages(0).empty());

@@ -157,6 +157,21 @@ TEST_F(StoredCaptures, AreNotDisturbedByCallsForOthers) {
     EXPECT_NEAR(result().brightness, 100, 2);
 }
 
+// They may have identities of their own, which the burst's start doesn't know.
+TEST_F(StoredCaptures, MayBePicturesOfABurst) {
+    int64_t identity = 1;
+    for (const KV& burst : {KV{{"burst_shot", "true"}}, KV{{"burst_capture_type", "1"}, {"defer_job_group_id", "1"}}}) {
+        const KV picture = later(++identity, 1, burst);
+        EXPECT_EQ(start(later(1, 1, burst)), 0);
+        EXPECT_EQ(frame(picture, 1), 0);
+        EXPECT_EQ(request(picture), 0);
+        EXPECT_EQ(command(START, id(identity)), 0);
+        const Result result = this->result();
+        EXPECT_EQ(result.message, PICTURE);
+        EXPECT_EQ(result.identity, identity);
+    }
+}
+
 TEST_F(StoredCaptures, MayBeTakenWhileASecondStageIsCancelled) {
     configure({"com.kelmar.vyn.support.reprocess"});
     mode = "professional";
@@ -377,6 +392,8 @@ TEST_F(StoredCaptures, BringTheirAlgorithmsTheFramesOfLiveOnes) {
                          auto& ids = frames.emplace_back();
                          for (int i = 0; i < data->frameNum; ++i)
                              ids.push_back(data->vynInputBuff[i].imageBuffer ? data->vynInputBuff[i].frameId : 0);
+                         const int base = data->param("ref_frame_index", 0);
+                         EXPECT_EQ(data->vynInputBuff[base].timestamp, data->param<int64_t>("ref_frame_timestamp", 0));
                          return 0;
                      }});
         const KV more = {{"quick_jpeg", "true"},
@@ -395,39 +412,42 @@ TEST_F(StoredCaptures, BringTheirAlgorithmsTheFramesOfLiveOnes) {
     }
 }
 
-// The metadata tell it when several cameras take part.
+// The metadata tell it when several cameras take part, but may name another one.
 TEST_F(StoredCaptures, AreLedByTheCameraOfLiveOnes) {
     constexpr uint32_t kLeading = 0x80000001;
-    constexpr int32_t kTele = 2;
+    constexpr int32_t kThird = 2, kAbsent = 0;
     standin::tagTypes({{kLeading, TYPE_INT32}});
     EXPECT_EQ(camVynInit(nullptr, capture(0, 1),
                          {{"com.kelmar.vyn.sat.snapshot.master.pipeline", std::to_string(kLeading)}}, nullptr),
               0);
     algos = "vyn_algo_mfnr";
-    std::vector<int64_t> first;
+    std::vector<std::vector<uint32_t>> roles;
     control().on(PROCESS, ALGO_TYPE_MFNR, {.run = [&](PictralData* data) {
-                     first.push_back(data->vynInputBuff[0].role);
+                     auto& found = roles.emplace_back();
+                     for (int i = 0; i < data->frameNum; ++i) found.push_back(data->vynInputBuff[i].role);
                      return 0;
                  }});
-    for (const bool isStored : {false, true}) {
-        const KV params = isStored ? later(2, 4) : capture(1, 4);
+    for (const auto& [isStored, named] :
+         {std::pair(false, kThird), std::pair(true, kThird), std::pair(false, kAbsent), std::pair(true, kAbsent)}) {
+        const KV params = isStored ? later(2 + named, 4) : capture(1, 4);
         EXPECT_EQ(start(params), 0);
         for (const int role : {IMAGE_ROLE_MAIN, IMAGE_ROLE_THIRD})
             for (int i = 1; i <= 2; ++i) {
                 image_info_t frame = image(i);
                 frame.role = role;
                 const MetaRef tags(allocate_camera_metadata(1, 8));
-                add_camera_metadata_entry(tags.get(), kLeading, &kTele, 1);
+                add_camera_metadata_entry(tags.get(), kLeading, &named, 1);
                 VYN_FREE(frame.logicMetadata);
                 frame.logicMetadata = VYNMetadata::copyMetadata(tags.get());
                 EXPECT_EQ(add(params, frame), 0);
             }
         EXPECT_EQ(request(params), 0);
-        if (isStored) command(START, id(2));
+        if (isStored) command(START, id(2 + named));
         EXPECT_EQ(result().message, PICTURE);
+        if (isStored) command(FINISH, id(2 + named));
     }
-    command(FINISH, id(2));
-    EXPECT_THAT(first, ElementsAre(IMAGE_ROLE_THIRD, IMAGE_ROLE_THIRD));
+    const auto ledByThird = ElementsAre(3, 3, 0, 0), ledByMain = ElementsAre(0, 0, 3, 3);
+    EXPECT_THAT(roles, ElementsAre(ledByThird, ledByThird, ledByMain, ledByMain));
 }
 
 // The choice needs no other capture that keeps the hardware ready.

@@ -108,12 +108,12 @@ protected:
         PictralData capture;
         VYNParamsHolderImpl params;
         capture.pParamsHolder = &params;
-        capture.identity = identity;
         for (const char* key : {"capture_job_type", "ref_frame_index"}) params.set(key, "1");
         params.set("burst_capture_type", "0");
         params.set("raw_remosaic_done", "1");  // the image of the quick picture was binned, the frame was not
         for (const auto& [key, value] : more) params.set(key, value);
         preProcessor->getRefObserver()->onStartCapture(&capture);
+        capture.identity = identity;  // which the start may not know
         if (atRequest) atRequest(params);
         capture.frameNum = 2;
         for (int i = 0; i < 2; ++i) {

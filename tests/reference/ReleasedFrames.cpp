@@ -109,11 +109,11 @@ TEST_F(ReleasedFrames, ImagesThatOthersReadStayOpen) {
         uint64_t bytes = 0;
         int masters = 4;
         VYNRefFrameSelector::releaseLastBuffer(burst.get(), bytes, masters);
-        EXPECT_EQ(frames(8), (std::vector<int64_t>{1, 2, 4, 11, 12, 13, 14, isRecorded ? 3 : 0}));
-        EXPECT_EQ(burst->frameNum, 7);
+        EXPECT_EQ(frames(8), (std::vector<int64_t>{1, 2, 3, 4, 11, 12, 13, 14}));
+        EXPECT_EQ(burst->frameNum, 8);
         VYNRefFrameSelector::releaseSlaveBuffer(burst.get(), 0, masters);
         if (isRecorded) {
-            EXPECT_EQ(frames(8), (std::vector<int64_t>{1, 2, 4, 11, 12, 13, 14, 3}));
+            EXPECT_EQ(frames(8), (std::vector<int64_t>{1, 2, 3, 4, 11, 12, 13, 14}));
         }
         EXPECT_THAT(closed(), ElementsAre());
         EXPECT_EQ(burst->appInputImages.size(), 8u);

@@ -45,19 +45,16 @@ void logFrame(const char* text, const PictralData& data, int index) {
 bool VYNRefFrameSelector::canReleaseFrames(PictralData* data) { return !data->param("need_call_add_frame", true); }
 
 void VYNRefFrameSelector::releaseLastBuffer(PictralData* data, uint64_t& releasedBytes, int& masterNum) {
+    if (!canReleaseFrames(data)) return;  // the algorithms have each frame, and count from the first one to the base
     const int index = getRedundantPSLFrameIdxIn2dolCase(data);
     if (index >= std::min(masterNum, inputCount(*data))) return;
     checkTransferTdatabufferToNext(data, index);
     logFrame("release useless psl ev-- buffers", *data, index);
-    const InputSlot slot = takeSlot(*data, index);
-    const bool isKept = isDeferred(*data) && !canReleaseFrames(data);  // by the job, for algorithms that get each frame
-    if (!isKept) {
-        releasedBytes += sizeOf(slot.frame);
-        closeAppInputImages(data, slot.frame, true);
-        data->releaseInputBuffer(index);
-    }
+    const VYNBufferInfo frame = data->vynInputBuff[index];
+    releasedBytes += sizeOf(frame);
+    closeAppInputImages(data, frame, true);
+    data->releaseInputBuffer(index);
     removeSlot(*data, index);
-    if (isKept) putSlot(*data, inputCount(*data), slot);
     --masterNum;
     data->metaIndex = std::min(data->metaIndex, std::max(data->frameNum - 1, 0));
 }
