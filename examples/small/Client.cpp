@@ -14,6 +14,9 @@ std::promise<int> pictureSize;
 // On a thread of the library.
 void onData(int message, const std::vector<callback_data_t>& results, void*, const KV&) {
     if (message == CALLBACK_MSG_CAPTURE_RESULT) pictureSize.set_value(results.front().codecSize);
+    if (message != CALLBACK_MSG_RELEASE_IMAGES || results.empty()) return;
+    for (const auto& [key, value] : results.front().params)
+        if (key == "capture_ended_without_picture") pictureSize.set_value(0);
 }
 
 image_info_t grayFrame(int number) {
