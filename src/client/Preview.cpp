@@ -13,7 +13,6 @@
 #include "preview/VYNPreviewManager.h"
 
 #include <mutex>
-#include <utility>
 
 using namespace android;
 
@@ -65,9 +64,10 @@ void camVynPreviewCreate(VYNNotifyCallback notify, VYNDataCallback data, VYNBoos
 }
 
 void camVynPreviewDestroy() {
-    VYNPreviewManager* manager = std::exchange(g_preview_manager, nullptr);
+    VYNPreviewManager* manager = g_preview_manager;
     if (!manager) return;
     VYN_DELETE(manager);
+    g_preview_manager = nullptr;  // last: until its threads have ended, they call the client, which gives buffers back
     if (!g_manager) closeSharedLibraries();  // the capture side has gone before
 }
 

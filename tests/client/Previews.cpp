@@ -6,6 +6,8 @@
 #include "fixtures/TestAlgos.h"
 
 #include <atomic>
+#include <chrono>
+#include <future>
 #include <string>
 #include <thread>
 
@@ -90,6 +92,22 @@ TEST_F(Previews, OpenCaptureIsNotDisturbedByOneOutOfThePreview) {
     const Result got = result();
     EXPECT_EQ(got.message, PICTURE);
     EXPECT_EQ(got.identity, 7);
+}
+
+// A preview thread has the client give the frame's picture back, and nothing but the end itself waits for that thread.
+TEST_F(Previews, MayEndWithoutWaitingForAFrame) {
+    create();
+    std::promise<void> begun;
+    testalgos::control().nodes["preview_fb"].process = [&](auto&, auto&, auto*) {
+        begun.set_value();
+        return 0;
+    };
+    createPreview();
+    std::thread frame([&] { show(1); });
+    begun.get_future().wait();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    camVynPreviewDestroy();
+    frame.join();
 }
 
 TEST_F(Previews, CaptureSideMayComeAndGoMeanwhile) {
