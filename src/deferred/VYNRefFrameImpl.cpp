@@ -279,8 +279,8 @@ void VYNRefFrameImpl::completeRecord(const KV& params, const slogan_info_v& wate
     PictralData& record = *mProcessData;
     VYNParamsHolder& holder = *record.pParamsHolder;
     holder.set("is_vyn_parallel_mode", "1");
-    holder.set("master_role", leadingRoleOf(record.appInputImages, holder.get("master_role", 0)));
     takeParams(record, params);
+    holder.set("master_role", leadingRoleOf(record.appInputImages, holder.get("master_role", 0)));
     takeIdentity(record);
     takeFrameFields(record);
     adjustEvValue(&holder);

@@ -152,6 +152,8 @@ void VYNCaptureManager::takeRequest(PictralData& record, const KV& params) {
     for (const auto& param : params)
         if (!isManagersParam(param.key) && (!isStored || !takeStoredBlock(holder, param)))
             holder.set(param.key, param.value);
+    // The request may name a camera, too.
+    holder.set("master_role", leadingRoleOf(record.appInputImages, holder.get("master_role", 0)));
     takeCameraIds(record);
     takeIdentity(record);
     takeFrameFields(record);

@@ -103,6 +103,7 @@ void VYNCaptureManager::onDeferUnitTimeOut(sigval) {
 
 void VYNCaptureManager::postDeferredDeinit() {
     VYN_LOGI(ALGO_LAO, "onDeferUnitTimeOut E");
+    const std::lock_guard expiry(m_deferDeinitMutex);
     semWaitZero(m_deferDeinitSem);  // the worker has handled the last one
     PictralData* record = popDeinitParams();
     if (!record) {

@@ -412,7 +412,7 @@ TEST_F(StoredCaptures, BringTheirAlgorithmsTheFramesOfLiveOnes) {
     }
 }
 
-// The metadata tell it when several cameras take part, but may name another one.
+// The metadata tell it when several cameras take part, but may name another one, and so may the request.
 TEST_F(StoredCaptures, AreLedByTheCameraOfLiveOnes) {
     constexpr uint32_t kLeading = 0x80000001;
     constexpr int32_t kThird = 2, kAbsent = 0;
@@ -441,7 +441,9 @@ TEST_F(StoredCaptures, AreLedByTheCameraOfLiveOnes) {
                 frame.logicMetadata = VYNMetadata::copyMetadata(tags.get());
                 EXPECT_EQ(add(params, frame), 0);
             }
-        EXPECT_EQ(request(params), 0);
+        KV end = params;
+        if (named == kAbsent) end.push_back({"master_role", std::to_string(IMAGE_ROLE_SUB)});
+        EXPECT_EQ(request(end), 0);
         if (isStored) command(START, id(2 + named));
         EXPECT_EQ(result().message, PICTURE);
         if (isStored) command(FINISH, id(2 + named));

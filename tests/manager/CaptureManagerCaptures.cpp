@@ -438,4 +438,27 @@ TEST_F(Captures, LetDeferredTeardownsWaitForTheirTimer) {
     }
 }
 
+// The timer runs out again while its last expiry still waits, for a long capture or a long initialisation.
+TEST_F(Captures, EndADeferredTeardownOnceThoughItsTimerRunsOutTwice) {
+    standin::Phone phone;
+    configure(phone, R"("com.kelmar.algo.uninit.delay.time": {"type": "int", "value": [1]})");
+    create();
+    init();
+    std::mutex mutex;
+    KV list{{"capture_mode", "common"}, {"camera_id", "0"}, {"init_for_defer_job", "1"}};
+    {
+        const std::lock_guard busy(mutex);
+        manager->deinit(list, true, &mutex);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1200));
+        take(capture(1));  // arms the timer again
+        ASSERT_TRUE(testalgos::control().waitForCall("client.afterProcess"));
+        std::this_thread::sleep_for(std::chrono::milliseconds(1200));
+    }
+    for (int i = 0; i < 200 && manager->popDeinitParams(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(manager->popDeinitParams(), nullptr);
+    take(capture(2));
+    ASSERT_TRUE(waitForEnds(2));
+}
+
 }  // namespace
