@@ -128,7 +128,7 @@ TEST_F(TaskFiles, HoldWhatTheCursorFunctionsWrite) {
     open();
     std::vector<CacheItem> items = newJob(1, kSmall);
     fill(items.back());
-    const std::string text = "block";
+    const std::string text(40, 'b');  // long enough for the heap, where blocks lie
     std::string memory(2000, '?');
     std::vector<std::string> written;
     char* cursor = memory.data();
@@ -152,7 +152,7 @@ TEST_F(TaskFiles, HoldWhatTheCursorFunctionsWrite) {
         if (entry.size > 0 && entry.type != DATA_IMAGE_INFO) stored.push_back(whole.substr(entry.offset, entry.size));
     EXPECT_THAT(stored, ElementsAre(written[0], written[1], written[2], written[3]));
     EXPECT_NE(written[2].find(written[4]), std::string::npos);
-    EXPECT_EQ(written[5], std::string("\5\0\0\0\0\0\0\0block", 13));
+    EXPECT_EQ(written[5], std::string("\50\0\0\0\0\0\0\0", 8) + text);
     EXPECT_EQ(written[6], std::string(8, '\0'));
 }
 
