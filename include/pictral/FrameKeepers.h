@@ -25,7 +25,7 @@ public:
     // the caller forgets the frame's inputs (clearInputs). Tuning data and depth join the slot of their image, or wait
     // for it in one of their own. Null when no slot is left: the frame's record keeps what it has.
     VYNBufferInfo* addBuffer(PictralData* copy, PictralData* frame, int unused);
-    // Metadata may name a camera that takes no part. Its places are empty then, and the other one's frames move there:
+    // Metadata may name a camera that takes no part. Its places hold no image then, and the other one's move there:
     // the first becomes the picture. Gives the new place of a slot; nothing may be at work on them.
     VYNBufferInfo* closeGap(PictralData& copy, VYNBufferInfo* slot = nullptr);
     int getBufferNum(CameraType camera) const;  // images only

@@ -250,7 +250,7 @@ private:
     std::list<PictralData*> m_deinitParamsQueue;  // owned, under m_deinitParamsMutex
     std::mutex m_deinitParamsMutex;
     VYNSemaphore m_deferDeinitSem;
-    std::mutex m_deferDeinitMutex;  // outermost: one expiry after the other, else two take the same record
+    std::mutex m_deferDeinitMutex;  // one expiry after the other, else two take the same record
     std::atomic<bool> m_isWaitingCmd{true};
     std::unique_ptr<VYNThreadPool> m_procThreadPool;
 
