@@ -53,7 +53,8 @@ unsigned char* prepareExifData(VYNExifData* exif, unsigned& exifLength, unsigned
 
 // ---- segments of a finished JPEG
 
-ExifRef findExif(const uint8_t* jpeg, size_t size);  // whatever stands before it; null without readable data
+ExifRef findExif(const uint8_t* jpeg, size_t size);     // whatever stands before it; null without readable data
+bool hasJpegPicture(const uint8_t* jpeg, size_t size);  // not just a head
 
 // Both work on the codecSize bytes in the buffer and update codecSize. A JPEG that can't be read stays as it was.
 void rewriteExifDataInJpeg(PictralData* data, AHardwareBuffer* jpeg);
@@ -82,6 +83,7 @@ using android::fillLocalAWBDebugDataInJpegBuffer;
 using android::fillMakerNote;
 using android::findExif;
 using android::getSrcImageExifLen;
+using android::hasJpegPicture;
 using android::prepareExifData;
 using android::releaseExifDataMem;
 using android::rewriteExifDataInJpeg;
