@@ -430,4 +430,14 @@ TEST_F(DngTest, CompressedFilesLoseNothing) {
     EXPECT_GT(std::filesystem::file_size(file), pixels.size());
 }
 
+TEST_F(DngTest, ACompanionThatWritesNothingLeavesTheUsualFile) {
+    phone.library("/odm/lib64/libquilldng.so", COMPANIONS_DIR "/libidle.so");
+    switchOn({"com.kelmar.vyn.dngsdk.compress.enable"});
+    ASSERT_EQ(0, dngCodecRegister(nullptr));
+    makeRaw();
+    ASSERT_EQ(0, write());
+    EXPECT_GT(std::filesystem::file_size(file), pixels.size());
+    expectRightColours();
+}
+
 }  // namespace
