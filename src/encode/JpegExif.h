@@ -31,6 +31,9 @@ public:
 };
 
 // Values that raw files carry, too.
+constexpr const char* kModelNames[] = {  // properties; the first one that is set counts
+    "ro.vendor.kelmar.market.enname", "ro.vendor.kelmar.market.name", "ro.kelmar.market.enname",
+    "ro.kelmar.market.name", "ro.product.model"};
 void fillExifDevice(VYNExifData* exif);                                // model and manufacturer
 void fillExifCaptureTime(VYNExifData* exif, const PictralData& data);  // local time, milliseconds, offset
 void fillExifGps(VYNExifData* exif, const PictralData& data);  // hasGpsPosition and hasGpsTime (UTC) say what is known
@@ -84,6 +87,7 @@ using android::fillMakerNote;
 using android::findExif;
 using android::getSrcImageExifLen;
 using android::hasJpegPicture;
+using android::kModelNames;
 using android::prepareExifData;
 using android::releaseExifDataMem;
 using android::rewriteExifDataInJpeg;
