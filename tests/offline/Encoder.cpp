@@ -88,6 +88,8 @@ TEST_F(HardwareEncoder, FailuresCostNoPictureAndNotTheNextOne) {
         {"no request", refusing(OfflineCamera::REQUEST), false},
         {"an error", behaving({.failsBuffers = true}), false},
         {"an empty JPEG", behaving({.jpegLength = 0}), false},
+        {"nothing but its word", behaving({.isIdle = true}), false},  // where the former picture still stands
+        {"the head of a JPEG", behaving({.jpegLength = 20}), false},
         {"a JPEG longer than its buffer", behaving({.jpegLength = 100'000'000}), false},
         {"damaged metadata", behaving({.damagesMetadata = true}), true},
         {"late", behaving({.delayMs = 300}), true},
