@@ -155,6 +155,23 @@ TEST_F(HardwareEncoder, AHangingServiceIsWaitedForOnceAndItsLateAnswerIsDropped)
     EXPECT_GT(decibels(last, good), 40);
 }
 
+// Several such waits would last longer than a capture may.
+TEST_F(HardwareEncoder, AfterASlowAnswerTheOtherStepsGoOnWithoutTheService) {
+    const auto isOfHardware = [this] {
+        const auto start = std::chrono::steady_clock::now();
+        const bool is = encode().isOfHardware;
+        if (!is) EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(3'500));
+        return is;
+    };
+    camera.behave({.delayMs = 7'500}, 3);
+    EXPECT_TRUE(isOfHardware());
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_FALSE(isOfHardware());
+        camera.finish();  // what comes so late is no sign of a faster service
+    }
+    EXPECT_TRUE(isOfHardware());
+}
+
 TEST_F(HardwareEncoder, APhoneWhoseServiceDoesNotComeIsWaitedForOnce) {
     camera.die();
     const auto start = std::chrono::steady_clock::now();
