@@ -379,15 +379,16 @@ int VYNCaptureModeManager::CaptureEnd::settleLeftPipelines() {
     return errorType;
 }
 
-// The first frame goes out as it came, unless there is none. A deferred job is left to the application instead.
+// The first frame goes out as it came, unless there is none. A stored capture is left to the application only without
+// an image, and while the algorithm library is away: a later try may find it.
 void VYNCaptureModeManager::CaptureEnd::deliverUnprocessed(int errorType) {
-    if (deferred && manager.mDeferJobStatusCallback) {
+    const bool hasImage = copy.vynInputBuff[0].imageBuffer && algos;
+    if (deferred && manager.mDeferJobStatusCallback && (!hasImage || !manager.mPipelineMgrPtr)) {
         if (copy.pParamsHolder) copy.pParamsHolder->set("defer_job_process_failed", true);
         progress.mDelivered = true;
         manager.mDeferJobStatusCallback->onPostProcess(&copy);
         return;
     }
-    const bool hasImage = copy.vynInputBuff[0].imageBuffer && algos;
     if (errorType >= 0 || !hasImage)
         VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, ALGO_TYPE_POST_PROC,
                                    errorType > 0 ? errorType : kErrorOfBothKinds, true);
