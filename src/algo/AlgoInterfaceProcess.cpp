@@ -9,6 +9,7 @@
 #include "base/VYNTimer.h"
 #include "encode/JpegCodec.h"
 #include "image/AlignSamples.h"
+#include "model/CaptureImages.h"
 #include "model/CaptureKind.h"
 #include "model/Names.h"
 #include "model/PixelFormats.h"
@@ -49,6 +50,7 @@ struct AlgoInterface::ProcessPass {
     const uint32_t* const userCounts;
     AlgoCaptureProcessDataInfo* const record = algos.getAlgoCaptureProcessDataInfo(&data);
     const bool deferred = data.param("capture_job_type", 0) == 1;
+    const bool isParallel = data.param("is_vyn_parallel_mode", false) && isParallelMode(data.capMode);
     AlgoRun& run = *AlgoRun::ofThread();
 
     uint32_t inputFormat = 0;
@@ -98,6 +100,11 @@ int AlgoInterface::processWith(PictralData* data, const uint32_t* userCounts) {
 }
 
 bool AlgoInterface::ProcessPass::execute() {
+    AHardwareBuffer*& picture = data.vynInputBuff[0].imageBuffer;
+    if (isParallel && !picture) {
+        VYN_LOGE(ALGO_INTERFACE, "no picture to deliver, the end of the capture finds another");
+        return true;
+    }
     addWaitingTimes();
     printMetadata();
     alignInputs();
@@ -115,6 +122,8 @@ bool AlgoInterface::ProcessPass::execute() {
     timesAreDrawn = VYNDrawAlgoText::getCapAlgoVisualFlag(&data);
 
     unpackRaw();
+    if (picture) VYN_BUFFER_ACQUIRE(picture);
+    BufferRef former(picture);  // the algorithms may lose it
     size_t done = 0;
     while (done < data.algoFlag.size() && runAlgo(done)) ++done;
     // What a stop interrupted is no picture, also in the last algorithm.
@@ -123,6 +132,8 @@ bool AlgoInterface::ProcessPass::execute() {
         restoreInputs();
         return false;
     }
+    if (!picture) replaceLostPicture(data, std::move(former));
+    former.reset();
     drawTimes();
     algos.postProcess(&data);  // ends the watchdog before it delivers
     return true;
@@ -153,7 +164,7 @@ void AlgoInterface::ProcessPass::alignInputs() {
     VynBufferDesc desc;
     camVynBufferDesc(data.vynInputBuff[0].imageBuffer, &desc);
     inputFormat = desc.format;
-    if (!is10Bit(inputFormat) || (data.param("is_vyn_parallel_mode", false) && isParallelMode(data.capMode))) return;
+    if (!is10Bit(inputFormat) || isParallel) return;
     std::vector<AHardwareBuffer*> done;
     for (int i = 0; i < std::min(data.frameNum, kMaxInputFrames); ++i) {
         AHardwareBuffer* const image = data.vynInputBuff[i].imageBuffer;

@@ -12,6 +12,7 @@
 #include "base/VYNPlatform.h"
 #include "capture/AlgoWords.h"
 #include "debug/VYNSimulation.h"
+#include "model/CaptureImages.h"
 #include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
 #include "model/Names.h"
@@ -114,11 +115,13 @@ struct VYNCaptureModeManager::CaptureEnd {
     bool stopped = false;  // a deferred job, during its processing
     std::vector<AlgoType> stoppedAlgos{};
     bool resourcesReleased = false;  // or left to the client, when post-processing had begun
+    BufferRef firstFrame{};          // as it came; the last pipelines may lose the picture
     AlgoInterface* const algos = manager.mAlgoInterfacePtr;
 
     void takeHead();
     void takeRequest(bool overwriteParams);
     void takeLateParams();
+    void keepFirstFrame();
 
     void endSerial();
     bool processSerial();
@@ -290,6 +293,7 @@ void VYNCaptureModeManager::CaptureEnd::endParallel() {
     takeScene(copy, request);
     takeRequest(false);
     if (copy.param("need_call_add_frame", true)) takeLateParams();
+    keepFirstFrame();
     if (manager.mDebugMode == DEBUG_MODE_DUMP)
         progress.mVYNCapBufferMgr->dumpAll(
             &copy, [](VynBufferPlanes& planes, int slot) { VYNDump::dumpImage(&planes, 0, slot, "capture", ""); });
@@ -317,6 +321,16 @@ void VYNCaptureModeManager::CaptureEnd::takeLateParams() {
     for (const char* const key :
          {"watermark_color_distance", "watermark_color_radius", "watermark_color_x", "watermark_color_y"})
         copy.pParamsHolder->set(key, request.param(key, 0));
+}
+
+// The request has references of its own to frames that came one by one.
+void VYNCaptureModeManager::CaptureEnd::keepFirstFrame() {
+    const VYNBufferInfo& first = copy.vynInputBuff[0];
+    AHardwareBuffer* image = first.imageBuffer;
+    for (const VYNBufferInfo& slot : request.vynInputBuff)
+        if (slot.imageBuffer && slot.frameId == first.frameId && slot.role == first.role) image = slot.imageBuffer;
+    if (image) VYN_BUFFER_ACQUIRE(image);
+    firstFrame.reset(image);
 }
 
 void VYNCaptureModeManager::CaptureEnd::runLastPipelines() {
@@ -382,7 +396,8 @@ int VYNCaptureModeManager::CaptureEnd::settleLeftPipelines() {
 // The first frame goes out as it came, unless there is none. A stored capture is left to the application only without
 // an image, and while the algorithm library is away: a later try may find it.
 void VYNCaptureModeManager::CaptureEnd::deliverUnprocessed(int errorType) {
-    const bool hasImage = copy.vynInputBuff[0].imageBuffer && algos;
+    const bool hasImage =
+        (copy.vynInputBuff[0].imageBuffer || replaceLostPicture(copy, std::move(firstFrame))) && algos;
     if (deferred && manager.mDeferJobStatusCallback && (!hasImage || !manager.mPipelineMgrPtr)) {
         if (copy.pParamsHolder) copy.pParamsHolder->set("defer_job_process_failed", true);
         progress.mDelivered = true;

@@ -106,6 +106,28 @@ TEST_F(Captures, EndWithOneMessageWhateverIsMissing) {
     EXPECT_THAT(control.calls({"pipelines.unfinished"}), Contains("pipelines.unfinished mergeFrames postProc"));
 }
 
+// The frames differ in their exposure, and the darkest came first.
+TEST_F(Captures, ShowTheMostUsualFrameWhenThePictureIsLost) {
+    bind();
+    for (const bool isTogether : {false, true}) {
+        SCOPED_TRACE(isTogether);
+        always = {{"need_call_add_frame", isTogether ? "0" : "1"}};
+        control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = [](PictralData* record) {
+                       for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = 6 * (i - 2);
+                       BufferRef(std::exchange(record->vynInputBuff[0].imageBuffer, nullptr));
+                       return 0;
+                   }});
+        start(3);
+        const auto request = command();
+        for (int i = 1; i <= 3; ++i) isTogether ? void(addFrame(*request, i)) : frame(i);
+        EXPECT_TRUE(manager.endCapture(request.get()));
+        EXPECT_EQ(messages(0).back().results[0].image.frameId, 3);
+        EXPECT_EQ(errors(), "82:3");
+        ++identity, ++sequence;
+    }
+    control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {});
+}
+
 TEST_F(Captures, WithoutAStartAreClosed) {
     bind();
     frame(1);

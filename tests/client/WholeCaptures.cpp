@@ -154,6 +154,29 @@ TEST_F(WholeCaptures, CarryTheErrorOfAnAlgorithmThatFails) {
     control().on(PROCESS, ALGO_TYPE_MFLL, {});
 }
 
+// It released the old picture and got no memory for the new one.
+TEST_F(WholeCaptures, ComeThoughAnAlgorithmLosesThePicture) {
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR, ALGO_TYPE_LPNR})
+        control().on(PROCESS, type, {.run = [](PictralData* record) {
+                         BufferRef(std::exchange(record->vynInputBuff[0].imageBuffer, nullptr));
+                         return -12;
+                     }});
+    for (const char* name : {"common", "professional"})
+        for (const char* losing : {"vyn_algo_mfll", "vyn_algo_mfnr", "vyn_algo_lpnr"})
+            for (const int frames : {1, 3}) {
+                SCOPED_TRACE(testing::Message() << name << " " << losing << " " << frames);
+                algos = losing;
+                useMode(name);
+                take(1, frames);
+                const Result picture = result();
+                EXPECT_EQ(picture.message, PICTURE);
+                EXPECT_FALSE(picture.jpeg.empty());
+                EXPECT_NEAR(picture.brightness, 100, 2);
+                EXPECT_NE(picture["capture_error_code"].find("82:3"), std::string::npos);
+            }
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR, ALGO_TYPE_LPNR}) control().on(PROCESS, type, {});
+}
+
 // Serial modes run what the initialisation has named, until it is taken back.
 TEST_F(WholeCaptures, CarryAnErrorForEachAlgorithmThatWasNotInitialised) {
     useMode("professional");
