@@ -38,6 +38,12 @@ constexpr char kTimeLabel[] = "parallel_proc_unit_";
 constexpr char kNextJobPipeline[] = "hrNotifyNextJob";
 constexpr int kErrorOfBothKinds = 3;
 
+// A burst is started once. Its later pictures begin with their first frame, or here when the frames come together.
+bool isLaterShot(const PictralData& request) {
+    return request.param("burst_shot", false) && !request.param("need_call_add_frame", true) &&
+           !request.param("need_clear_pipeline", false);
+}
+
 // The library owns the descriptors of a request until a result takes them over, which sets the parameter to -1.
 void closeDescriptors(PictralData& data) {
     constexpr struct {
@@ -153,7 +159,11 @@ bool VYNCaptureModeManager::endCapture(void* command) {
         const int64_t waited = getPresentTime() - static_cast<int64_t>(data->param<uint64_t>("preprocess_end", 0));
         data->pParamsHolder->set("cb_timer_proc_queue_wait", waited);
     }
-    Progress* const progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    Progress* progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    if (!progress && isLaterShot(*data)) {
+        begin(*data, false);
+        progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    }
     if (!progress || !progress->mPictralData) {
         VYN_LOGE(LOGIC, "mPictralData is null, identity=%lld, sequenceId=%llu", static_cast<long long>(data->identity),
                  static_cast<unsigned long long>(data->captureSequenceId));

@@ -21,6 +21,7 @@
 #include <cstring>
 #include <map>
 #include <thread>
+#include <utility>
 
 using namespace testalgos;
 
@@ -74,6 +75,36 @@ TEST_F(WholeCaptures, MayHandTheirFramesOverAtTheEnd) {
         EXPECT_EQ(camVynCancelProcess({}, {}), 0);
         EXPECT_EQ(result().message, NO_PICTURE);
     }
+}
+
+// Each further picture of a burst begins with its first frame.
+TEST_F(WholeCaptures, MayBeABurstThatIsStartedOnce) {
+    const KV burst = {{"burst_shot", "true"}, {"capture_mfnr_num", "2"}};
+    int frames = 0;  // that the algorithms know of
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR, ALGO_TYPE_TURBO_HDR})
+        control().on(PROCESS, type, {.run = [&frames](PictralData* record) {
+                         frames += record->mfnrFrameNum;
+                         return 0;
+                     }});
+    for (const char* name : {"common", "professional"})
+        for (const char* list : {"vyn_algo_mfll", "vyn_algo_mfnr", "vyn_algo_turbo_hdr"}) {
+            SCOPED_TRACE(std::string(name) + " " + list);
+            algos = list;
+            useMode(name);
+            ASSERT_EQ(start(capture(1, 2, burst)), 0);
+            for (const int64_t identity : {1, 2, 3}) {
+                const KV params = capture(identity, 2, burst);
+                for (const int i : {1, 2}) ASSERT_EQ(frame(params, i), 0);
+                ASSERT_EQ(request(params), 0);
+                const Result picture = result();
+                EXPECT_EQ(picture.message, PICTURE);
+                EXPECT_EQ(picture.identity, identity);
+                EXPECT_NEAR(picture.brightness, 100, 2);
+                EXPECT_EQ(picture["capture_error_code"], "");
+            }
+            EXPECT_EQ(std::exchange(frames, 0), 3 * 2);
+        }
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR, ALGO_TYPE_TURBO_HDR}) control().on(PROCESS, type, {});
 }
 
 TEST_F(WholeCaptures, OverlapAndAreToldApartByTheirIdentity) {
