@@ -39,9 +39,27 @@ bool isNightAlgo(AlgoType type) {
     return type == ALGO_TYPE_SUPERNIGHT || type == ALGO_TYPE_DARKSIGHT || type == ALGO_TYPE_PORTRAIT_SUPERNIGHT;
 }
 
+bool isRaw(AHardwareBuffer* image) {
+    VynBufferDesc desc;
+    camVynBufferDesc(image, &desc);
+    return getDataType(desc.format) == DATA_TYPE_RAW;
+}
+
 void addTime(const std::string& name, const std::string& ms) { gReserveValue.push_back({"cb_timer_" + name, ms}); }
 
 }  // namespace
+
+void setProcessType(PictralData& data, int type) {
+    if (data.pParamsHolder) data.pParamsHolder->set("process_type" + std::to_string(gettid()), std::to_string(type));
+}
+
+int developRaw(AlgoInterface& algos, PictralData& data) {
+    const auto process = algos.getWrapperAlgoList()[ALGO_TYPE_PRE_RAW2YUV].process;
+    if (!process) return -1;
+    const IspUser user(algos, data);
+    setProcessType(data, PROCESS_TYPE_R2Y_SEGMENT);
+    return process(&data);
+}
 
 // One capture on its way through its algorithms.
 struct AlgoInterface::ProcessPass {
@@ -75,6 +93,7 @@ struct AlgoInterface::ProcessPass {
     void reduceNoise(AlgoType type);
     void markNightSplit(AlgoType type);
     void leave();
+    void developLeftRaw();
     void drawTimes();
 };
 
@@ -134,6 +153,7 @@ bool AlgoInterface::ProcessPass::execute() {
     }
     if (!picture) replaceLostPicture(data, std::move(former));
     former.reset();
+    developLeftRaw();
     drawTimes();
     algos.postProcess(&data);  // ends the watchdog before it delivers
     return true;
@@ -292,6 +312,14 @@ void AlgoInterface::ProcessPass::leave() {
     if (record->mStopped && algos.word(running, &AlgoInterfaceFunc::cancel))
         algos.sendCancelStatusToAlgo(record->mPictralData, {running}, false);
     running = ALGO_TYPE_NONE;
+}
+
+// Its merge failed, or a frame was missing. No encoder takes a raw image.
+void AlgoInterface::ProcessPass::developLeftRaw() {
+    if (data.rawImage || !isRaw(data.vynInputBuff[0].imageBuffer)) return;
+    run.currentAlgo = ALGO_TYPE_PRE_RAW2YUV;
+    const int status = developRaw(algos, data);
+    VYN_LOGE(ALGO_INTERFACE, "the picture was still raw, developed: %d", status);
 }
 
 void AlgoInterface::ProcessPass::drawTimes() {
