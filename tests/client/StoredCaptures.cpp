@@ -64,6 +64,48 @@ TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
     }
 }
 
+TEST_F(StoredCaptures, BecomePicturesThoughAFrameIsMissing) {
+    for (const char* name : {"common", "professional"}) {
+        SCOPED_TRACE(name);
+        deinit();
+        mode = name;
+        init();
+        const KV params = later(7, 3);
+        EXPECT_EQ(start(params), 0);
+        for (const int i : {1, 2}) EXPECT_EQ(frame(params, i), 0);
+        EXPECT_EQ(request(params), 0);
+        EXPECT_EQ(command(START, id(7)), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(picture["capture_error_code"], mode == "common" ? "82:2" : "");
+        EXPECT_EQ(command(FINISH, id(7)), 0);
+        EXPECT_EQ(number(), 0);
+    }
+}
+
+TEST_F(StoredCaptures, ComeThoughAnAlgorithmLosesThePicture) {
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [](PictralData* record) {
+                     BufferRef(std::exchange(record->vynInputBuff[0].imageBuffer, nullptr));
+                     return -12;
+                 }});
+    for (const char* name : {"common", "professional"})
+        for (const int frames : {1, 3}) {
+            SCOPED_TRACE(testing::Message() << name << " " << frames);
+            deinit();
+            mode = name;
+            init();
+            store(7, frames);
+            EXPECT_EQ(command(START, id(7)), 0);
+            const Result picture = result();
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_NEAR(picture.brightness, 100, 2);
+            EXPECT_EQ(picture["capture_error_code"], "23:-12;82:3");
+            EXPECT_EQ(command(FINISH, id(7)), 0);
+        }
+    control().on(PROCESS, ALGO_TYPE_MFLL, {});
+}
+
 TEST_F(StoredCaptures, ComeAgainUntilTheyAreConfirmed) {
     store(7);
     settle();
