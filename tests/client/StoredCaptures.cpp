@@ -172,6 +172,33 @@ TEST_F(StoredCaptures, MayBePicturesOfABurst) {
     }
 }
 
+TEST_F(StoredCaptures, HaveAllFramesOfABurstWhateverTheirIdentities) {
+    std::vector<int> counts;
+    control().on(
+        PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+            const auto hasImage = [](const VYNBufferInfo& slot) { return slot.imageBuffer != nullptr; };
+            counts.push_back(std::count_if(std::begin(data->vynInputBuff), std::end(data->vynInputBuff), hasImage));
+            return 0;
+        }});
+    int64_t first = 1;
+    for (const KV& burst : {KV{{"burst_shot", "true"}}, KV{{"burst_capture_type", "1"}, {"defer_job_group_id", "1"}}}) {
+        SCOPED_TRACE(burst.front().key);
+        EXPECT_EQ(start(later(first, 3, burst)), 0);
+        EXPECT_EQ(frame(later(first, 3, burst), 1), 0);
+        EXPECT_EQ(frame(later(90, 3), 9), -1) << "of another capture";
+        for (const int i : {1, 2}) EXPECT_EQ(frame(later(first + i, 3, burst), 1 + i), 0);
+        EXPECT_EQ(request(later(first, 3, burst)), 0);
+        EXPECT_EQ(command(START, id(first)), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_EQ(picture.identity, first);
+        EXPECT_EQ(picture["capture_error_code"], "");
+        command(FINISH, id(first));
+        first += 10;
+    }
+    EXPECT_THAT(counts, ElementsAre(3, 3));
+}
+
 TEST_F(StoredCaptures, MayBeTakenWhileASecondStageIsCancelled) {
     configure({"com.kelmar.vyn.support.reprocess"});
     mode = "professional";
