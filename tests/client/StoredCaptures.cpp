@@ -636,6 +636,36 @@ TEST_F(StoredCaptures, KnowTheirCameraInALaterProcess) {
     EXPECT_THAT(found, ElementsAre(kQuarter, kQuarter));
 }
 
+// Then the capture side is not initialised yet, which comes with the preview's notice.
+TEST_F(StoredCaptures, MayBeTakenBeforeThePreviewIsReady) {
+    endGoverner();
+    control().nodes["preview_fb"].initMs = 300;
+    create("VYNVersion6");
+    camVynPreviewCreate(
+        custom_notify_callback, [](int, const std::vector<callback_data_t>&, void*, const KV&) {}, nullptr, {}, true);
+    const KV both = capture(0, 1,
+                            {{"vyn_module", "1"},
+                             {"previewcfg_num_component", "1"},
+                             {"previewcfg_camera_num", "1"},
+                             {"previewcfg_component_componentname0", "preview"},
+                             {"previewcfg_component_enable0", "true"},
+                             {"previewcfg_component_masterwidth0", "64"},
+                             {"previewcfg_component_masterheight0", "48"},
+                             {"previewcfg_component_outputwidth0", "64"},
+                             {"previewcfg_component_outputheight0", "48"},
+                             {"previewcfg_component_algolist0", "preview_fb"}});
+    KV answer;
+    EXPECT_EQ(camVynWrapperInit(both, {}, {}, nullptr, answer), 0);
+    store(1, 1);
+    EXPECT_EQ(g_manager->getInitSent(), 0);
+    settle();
+    EXPECT_EQ(camVynWrapperDeinit(nullptr, both), 0);
+    camVynPreviewDestroy();
+    reopen();
+    ASSERT_EQ(command(START), 0);
+    EXPECT_EQ(result().message, PICTURE);
+}
+
 // The system's statistics know the bytes of those that wait.
 TEST_F(StoredCaptures, CountFromNothingWhenNoneIsLeft) {
     const char* const path = "/data/system/camera_fernlow/jobSize/deferjob_size.txt";
