@@ -810,7 +810,10 @@ TEST_F(StoredCaptures, WaitAgainAfterAStop) {
             deinit();
             mode = name;
             init();
-            control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100, .run = spoilFrames});
+            control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100, .run = [](PictralData* data) {
+                                                       spoilFrames(data);
+                                                       return 3;  // it was cancelled
+                                                   }});
             control().forgetCalls();
             store(9);
             if (!isInMemory) settle();
@@ -823,7 +826,9 @@ TEST_F(StoredCaptures, WaitAgainAfterAStop) {
             EXPECT_EQ(stops[0]["defer_job_need_check_trigger"], "1");
             EXPECT_EQ(stops[1]["stop_success"], "1");
             EXPECT_EQ(stops[1]["stop_scene"], "test");
-            EXPECT_EQ(result().message, NO_PICTURE);
+            const Result end = result();
+            EXPECT_EQ(end.message, NO_PICTURE);
+            EXPECT_EQ(end["capture_error_code"], "") << "a stop is no failure";
 
             control().on(PROCESS, ALGO_TYPE_MFLL, {});
             EXPECT_EQ(command(START, id(9)), 0);
