@@ -14,7 +14,6 @@
 struct Result {
     std::vector<uint8_t> jpeg;
     bool isInFile = false;       // the library has written the picture itself
-    bool hasStoredMask = false;  // people were looked for when the burst was stored
     int width = 0, height = 0;
     std::string times;   // "name:milliseconds", separated by commas
     std::string errors;  // of algorithms that failed; the others have run
