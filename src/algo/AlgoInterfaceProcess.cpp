@@ -275,7 +275,7 @@ void AlgoInterface::ProcessPass::call(AlgoType type, const std::string& name, si
         status = algos.word(type, &AlgoInterfaceFunc::process)(&data);
         algos.closeIspDev();
     }
-    if (status != 0) {
+    if (status != 0 && !(deferred && record && record->mStopped)) {  // else no picture comes that could tell it
         data.algoErrors.push_back({std::to_string(type), std::to_string(status)});
         VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, type, status, false);
     }

@@ -176,9 +176,10 @@ private:
     IDeferJobListener* mpDeferJobListener = nullptr;
     IPreProcessorResultCallback* mpPreProcessResultCallback = nullptr;
 
-    std::mutex mRecordMutex;     // one call of a recorded capture at a time; over the next three
+    std::mutex mRecordMutex;     // one call of a recorded capture at a time; over the next four
     JobPtr mpStorageJob;         // the one being recorded
     int64_t mStartIdentity = 0;  // which it has until its first frame
+    bool mIsBurst = false;
     bool mForceStart = false;
     std::future<void> mPreAllocation;
     std::atomic<bool> mAppStartCaptureArrived{false};  // a capture was started, and not yet requested or cancelled

@@ -523,13 +523,13 @@ TEST_F(WithoutSetUp, PicturesComeUnprocessedWhenThePhoneHasNoAlgorithms) {
     remove(phone.path("/odm/lib64/libquillalgos.so").c_str());
     create();
     init();
-    take(1, 2);
-    Result picture = result();
-    EXPECT_EQ(picture.message, PICTURE);
-    EXPECT_NEAR(picture.brightness, 100, 2);
-    EXPECT_EQ(picture["framework_error_code"], "10000:5");
-    take(2, 2);
-    EXPECT_EQ(result()["framework_error_code"], "");
+    for (const int64_t identity : {1, 2}) {
+        take(identity, 2);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(picture["framework_error_code"], "10000:5");
+    }
 }
 
 // Of a raw burst the frames that a library finds useless go before the merge, which may fail.
