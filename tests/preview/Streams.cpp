@@ -59,6 +59,7 @@ TEST_F(Streams, ImagesOfARequestFindTheirPipelines) {
         {{{17, true}, {0, false}}, {"pipeline_preview"}},
         {{{0, false}, {18, true}}, {"pipeline_preview"}},
         {{{0, false}, {18, true}, {100, true}}, {"pipeline_preview", "pipeline_video"}},
+        {{{17, true}, {18, true}, {0, false}}, {"pipeline_preview"}},
         {{{0, false}, {3, true}}, {"-", "pipeline_preview"}},
         {{{3, true}}, {}},
     };
