@@ -33,10 +33,11 @@
 namespace android {
 namespace {
 
-constexpr char kLibraryFolder[] = "/odm/lib64";
+#define ALGO(number, enumerator, name, code) \
+    static_assert(number < kAlgoTableSize, name " would never run: raise kAlgoTableSize");
+#include <pictral/names/AlgoTypes.def>
 
-// Message types of the data callback.
-constexpr int kAlgosInitialised = 5, kIspWakelockChanged = 17;
+constexpr char kLibraryFolder[] = "/odm/lib64";
 
 bool isMonkeyTest() {
     std::string value;
@@ -108,7 +109,7 @@ AlgoInterface::AlgoInterface(NotifyCallback, VYNDataCallback dataCallback, void*
 }
 
 AlgoInterface::~AlgoInterface() {
-    VYN_DELETE(mRefFrameProcessor);  // its records name the selector
+    VYN_DELETE(mRefFrameProcessor);                                       // its records name the selector
     for (uint32_t users = ispUsers(); users > 0; --users) closeIspDev();  // initialised and never given up
     VYN_DELETE(mRefFrameSelector);
     if (mZOLTLoad && !mZOLTLoad->IsSkelUnLoadable()) {
@@ -162,7 +163,7 @@ void AlgoInterface::callbackEnableISPWakeLock(bool acquired, const std::string& 
     if (!mDataCallback) return;
     callback_data_t result;
     result.params = {{"wakelock_name", name}, {"wakelock_action", acquired ? "0" : "1"}};
-    mDataCallback(kIspWakelockChanged, {result}, nullptr, {});
+    mDataCallback(CALLBACK_MSG_WAKELOCK, {result}, nullptr, {});
 }
 
 void AlgoInterface::openIspDev(void* data) {
@@ -254,7 +255,7 @@ void AlgoInterface::init(void* data) {
     }
     if (!algosOnly && mDataCallback) {
         VYN_LOGI(ALGO_INTERFACE, "algoInterface init done");
-        mDataCallback(kAlgosInitialised, {}, nullptr, {});
+        mDataCallback(CALLBACK_MSG_ALGO_INIT_DONE, {}, nullptr, {});
     }
 }
 

@@ -21,9 +21,8 @@ void setProcessType(PictralData& data, int type) {
 
 // The segmentation wants the reference frame in YUV.
 bool developReference(PictralData& data) {
-    constexpr AlgoType kDevelop = static_cast<AlgoType>(kAlgoTableSize - 1);
     AlgoInterface& algos = *data.pAlgoInterface;
-    const auto process = algos.getWrapperAlgoList()[kDevelop].process;
+    const auto process = algos.getWrapperAlgoList()[ALGO_TYPE_PRE_RAW2YUV].process;
     algos.openIspDev(&data);  // twice: nobody may close it meanwhile
     algos.openIspDev(&data);
     int result = -1;

@@ -552,8 +552,8 @@ TEST_F(DeferredJobs, OfTheInterruptListAreCancelledFirst) {
 TEST_F(DeferredJobs, OfExemptAlgorithmsAndDeliveredOnesGoOn) {
     configure(R"("com.kelmar.vyn.interrrupt.exemption.list": {"type": "int", "value": [23]})");
     bindWithListener();
-    inCallback = [this](int type) {
-        if (type == 0) manager.stopDeferJob(identity, false);
+    inCallback = [this](const Message& message) {
+        if (message.type == 0) manager.stopDeferJob(identity, false);
     };
     control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = [this](PictralData*) {
                    manager.stopDeferJob(identity, false);

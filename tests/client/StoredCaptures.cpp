@@ -5,6 +5,7 @@
 
 #include "base/VYNJsonFile.h"
 #include "base/VYNJsonParser.h"
+#include "deferred/VYNDeferJobGoverner.h"
 #include "fixtures/Chance.h"
 #include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
@@ -835,6 +836,29 @@ TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
 }
 
 // One thread takes live and stored captures, as a camera application does, another one has the stored ones processed.
+TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
+    auto& governer = dynamic_cast<VYNDeferJobGoverner&>(*g_pGoverner);
+    for (const bool isCancelled : {false, true}) {
+        store(1);
+        const KV params = capture(2, 2);
+        ASSERT_EQ(governer.sendStartCapture(params, 0), 0);
+        EXPECT_EQ(command(START, id(1)), 0);  // waits
+        const std::vector<image_info_t> images{image(1), image(2)};
+        for (const image_info_t& each : images) ASSERT_EQ(add(params, each), 0);
+        EXPECT_TRUE(told(PROC_START, false).empty());
+        slogan_info_v watermark;
+        if (isCancelled)
+            EXPECT_EQ(governer.sendCancelProcess(params, images), 0);
+        else
+            EXPECT_GE(governer.sendProcessImages(params, images, {"vyn_algo_mfll"}, watermark, 0), 0);
+        std::vector<int> ends;
+        for (const Result& each : results(2)) ends.push_back(each.message * 10 + static_cast<int>(each.identity));
+        EXPECT_THAT(ends, ElementsAre(isCancelled ? 10 * NO_PICTURE + 2 : 2, 1));
+        EXPECT_EQ(command(FINISH, id(1)), 0);
+        told(PROC_START);
+    }
+}
+
 TEST_F(StoredCaptures, AreProcessedWhileOthersAreTaken) {
     constexpr int kCaptures = 40;
     std::mutex mutex;
