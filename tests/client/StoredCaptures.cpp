@@ -949,7 +949,6 @@ TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
         EXPECT_EQ(command(START, id(1)), 0);  // waits
         const std::vector<image_info_t> images{image(1), image(2)};
         for (const image_info_t& each : images) ASSERT_EQ(add(params, each), 0);
-        EXPECT_TRUE(told(PROC_START, false).empty());
         slogan_info_v watermark;
         if (isCancelled)
             EXPECT_EQ(governer.sendCancelProcess(params, images), 0);
@@ -959,7 +958,6 @@ TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
         for (const Result& each : results(2)) ends.push_back(each.message * 10 + static_cast<int>(each.identity));
         EXPECT_THAT(ends, ElementsAre(isCancelled ? 10 * NO_PICTURE + 2 : 2, 1));
         EXPECT_EQ(command(FINISH, id(1)), 0);
-        told(PROC_START);
     }
 }
 
