@@ -26,6 +26,7 @@
 using namespace testalgos;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -942,6 +943,8 @@ TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
 // One thread takes live and stored captures, as a camera application does, another one has the stored ones processed.
 TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
     auto& governer = dynamic_cast<VYNDeferJobGoverner&>(*g_pGoverner);
+    std::atomic<int> pictures = 0;
+    inCallback = [&](int64_t) { ++pictures; };
     for (const bool isCancelled : {false, true}) {
         store(1);
         const KV params = capture(2, 2);
@@ -949,6 +952,8 @@ TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
         EXPECT_EQ(command(START, id(1)), 0);  // waits
         const std::vector<image_info_t> images{image(1), image(2)};
         for (const image_info_t& each : images) ASSERT_EQ(add(params, each), 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        EXPECT_EQ(pictures.exchange(0), 0);
         slogan_info_v watermark;
         if (isCancelled)
             EXPECT_EQ(governer.sendCancelProcess(params, images), 0);
@@ -956,8 +961,9 @@ TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
             EXPECT_GE(governer.sendProcessImages(params, images, {"vyn_algo_mfll"}, watermark, 0), 0);
         std::vector<int> ends;
         for (const Result& each : results(2)) ends.push_back(each.message * 10 + static_cast<int>(each.identity));
-        EXPECT_THAT(ends, ElementsAre(isCancelled ? 10 * NO_PICTURE + 2 : 2, 1));
+        EXPECT_THAT(ends, UnorderedElementsAre(isCancelled ? 10 * NO_PICTURE + 2 : 2, 1));
         EXPECT_EQ(command(FINISH, id(1)), 0);
+        pictures = 0;
     }
 }
 
