@@ -43,7 +43,7 @@ Result readResult(int type, const callback_data_t& from) {
         const PlaneLock lock(from.image.imageBuffer, kLockRead);
         const uint8_t* bytes = lock.planes.planes[0].data;
         if (lock) result.file.assign(bytes, bytes + from.codecSize);
-        result.isRaw = from.outputFormat == kRaw && result.errors.empty();
+        result.isRaw = from.outputFormat == kRaw;
         result.width = static_cast<int>(from.imageWidth);
         result.height = static_cast<int>(from.imageHeight);
     }
