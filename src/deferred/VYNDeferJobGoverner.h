@@ -101,6 +101,8 @@ private:
     bool concernsAnotherCapture(const KV& params);
     bool concernsAnotherRecording(const KV& params);
     void forgetLiveCapture();
+    void beginPause();
+    bool endPause();  // false: there was none
     void preInitialise(const KV& params, int simulation, int64_t sequence);
     bool isKnownJob(int64_t jobId);
     void decideCacheLimit(const KV& params);

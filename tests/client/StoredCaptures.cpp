@@ -810,6 +810,34 @@ TEST_F(StoredCaptures, CanBeStoppedAtAnyMoment) {
     EXPECT_EQ(command(DELETE, id(7)), 0);
 }
 
+// A stored one may be ahead of live ones on the way, and must not stand still there.
+TEST_F(StoredCaptures, PauseAfterTheLiveOnes) {
+    store(1);
+    settle();
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 50});
+    for (const int64_t live : {2, 3}) take(live, 4);
+    EXPECT_EQ(command(START, id(1)), 0);
+    EXPECT_EQ(command(PAUSE), 0);
+    for (std::set<int64_t> missing = {2, 3}; !missing.empty();) missing.erase(result().identity);
+    EXPECT_EQ(command(STOP), 0);
+}
+
+TEST_F(StoredCaptures, PauseOnceTheLiveOnesAreThere) {
+    store(1);
+    settle();
+    inCallback = [&](int64_t identity) {
+        if (identity != 2) return;
+        control().forgetCalls();
+        EXPECT_EQ(command(START, id(1)), 0);
+        EXPECT_EQ(command(PAUSE), 0);
+    };
+    take(2, 3);
+    EXPECT_EQ(result().identity, 2);
+    EXPECT_FALSE(control().waitForCall("process mfll", std::chrono::milliseconds(200)));
+    EXPECT_EQ(command(RESUME), 0);
+    EXPECT_EQ(result().identity, 1);
+}
+
 // Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
 // neither its picture nor its way.
 TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
