@@ -85,8 +85,10 @@ void VYNDeferJobGoverner::stop() {
 void VYNDeferJobGoverner::putBackLeftJobs() {
     Afterwards after(*this);
     const std::lock_guard lock(mJobMutex);
-    for (const JobPtr& job : mExecuteJobs)
+    for (const JobPtr& job : mExecuteJobs) {
+        mpVYNIOController->markJob(job->getJobInfo(), false);
         if (job->getJobState() != DEFER_JOB_CANCELED) saveCacheJobLocked(job, after);
+    }
     mExecuteJobs.clear();
 }
 

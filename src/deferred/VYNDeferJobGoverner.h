@@ -113,7 +113,6 @@ private:
     // the store
     void readDeferJobFromDiskIfNeed();
     bool isOTAUpgraded();
-    void markStoreIfNeed();
     void reportErrorDeferJob(const JobInfo& job, DeferJobFailedReason reason, Afterwards& after);
     JobPtr createDeferJobInstance(const JobInfo& job);
     void getJobInfoFromDisk(KV& answer);
@@ -142,6 +141,7 @@ private:
     void setReadyJobLocked(const JobPtr& job);
     bool allowNextJobLocked();
     bool isInManagerLocked(int64_t jobId);
+    bool mayJoinLocked(const DeferJob& next);
     JobPtr getReadyJobLocked();
     void setParallelJobInfoLocked(DeferJob& job);
     JobPtr getJobFromExecutingJobsLocked(int64_t jobId, int64_t sequence);
@@ -182,8 +182,7 @@ private:
     std::atomic<uint64_t> mMemSize{0};  // frame bytes of the capture being recorded
     std::atomic<uint32_t> mCaptureTimes{0};
 
-    std::mutex mDiskMutex;      // while the stored jobs are read, which happens once
-    bool mLacksMarker = false;  // under it
+    std::mutex mDiskMutex;  // while the stored jobs are read, which happens once
     std::atomic<bool> mDiskJobsLoaded{false};
 
     std::mutex mJobMutex;  // over the members below

@@ -132,6 +132,7 @@ void VYNDeferJobGoverner::Replay::run() {
         Afterwards(governer).tell(CALLBACK_MSG_REPORT_TRACKING, {"identity", std::to_string(description.info.jobId),
                                                                  "tracking_preload_hit_count", "1"});
     if (listener) listener->onJobLoaded(description.info.jobId);
+    if (!isRecorded) governer.mpVYNIOController->markJob(description.info, true);  // before it is read
     governer.mpJobLoader->loadJob(owner);
     if (load()) {
         if (isRecorded) {

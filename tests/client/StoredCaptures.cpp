@@ -964,19 +964,31 @@ TEST_F(StoredCaptures, OutliveASystemUpdate) {
     EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
-// The store names its build as soon as it can, else the photos would count as those of another one.
+// The store names its build before it has photos, else they would count as those of another one.
 TEST_F(StoredCaptures, OutliveAStartThatCouldNotNameItsBuild) {
-    endGoverner();
-    standin::property("ro.build.date.utc", "no/such/folder");
-    open();
-    EXPECT_EQ(command(START), 1);
-    standin::property("ro.build.date.utc", "1700000000");
-    store(1);
-    settle();
-    reopen();
-    EXPECT_EQ(command(START), 0);
-    EXPECT_EQ(result().identity, 1);
-    EXPECT_EQ(command(FINISH, id(1)), 0);
+    const auto marker = [](const char* build) { standin::property("ro.build.date.utc", build); };
+    const std::filesystem::path folder = phone.path("/data/vendor/camera_process");
+    enum { LATE_MARKER, LATER_MARKER, LATE_FOLDER };
+    for (const int kind : {LATE_MARKER, LATER_MARKER, LATE_FOLDER}) {
+        SCOPED_TRACE(kind);
+        endGoverner();
+        std::filesystem::remove_all(folder);
+        if (kind == LATE_FOLDER)
+            std::ofstream(folder) << "in its place";
+        else
+            marker("no/such/folder");
+        open();
+        EXPECT_EQ(command(START), 1);
+        if (kind == LATE_FOLDER) std::filesystem::remove(folder);
+        if (kind == LATE_MARKER) marker("1700000000");
+        store(1);
+        if (kind == LATER_MARKER) marker("1700000000");
+        settle();
+        reopen();
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(result().identity, 1);
+        EXPECT_EQ(command(FINISH, id(1)), 0);
+    }
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "client/StoredCaptures.h"
 #include "fixtures/Chance.h"
+#include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
 
 #include <pictral/VynBuffer.h>
@@ -15,6 +16,8 @@
 #include <chrono>
 #include <functional>
 #include <optional>
+
+using namespace testalgos;
 
 namespace {
 
@@ -136,7 +139,8 @@ protected:
     }
 
     // Replays jobs and confirms them, until none is left or enough are done.
-    void finish(int most, const std::function<void()>& meanwhile = [] {}) {
+    void finish(
+        int most, const std::function<void()>& meanwhile = [] {}) {
         std::set<int64_t> confirmed;
         for (int i = 0; i < most && command(START) == 0; ++i) {
             meanwhile();
@@ -253,6 +257,38 @@ TEST_F(KilledProcesses, LoseNoneAtAnyStepOfTheStore) {
         }));
     }
     EXPECT_GT(deaths, 10);
+}
+
+// The photo that is processed when the process ends may be the reason: it must not keep the others waiting at every
+// start again.
+TEST_F(KilledProcesses, LeaveTheirPhotoToTheEndOfTheNextOne) {
+    const auto process = [this](auto work) {
+        return runProcess({}, [&] {
+            control().on(PROCESS, ALGO_TYPE_MFLL,
+                         {.run = [](PictralData* data) { return data->identity == 3 ? raise(SIGKILL) : 0; }});
+            open();
+            work();
+        });
+    };
+    EXPECT_FALSE(process([&] {
+        for (const int64_t identity : {1, 2, 3}) storeMarked(identity);
+        finish(1);
+    }));
+    EXPECT_FALSE(process([&] { finish(2), finish(1); }));
+    EXPECT_EQ(gone, (std::set<int64_t>{1, 2}));
+
+    // One that was stopped before is like the others.
+    EXPECT_TRUE(process([&] {
+        control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100});
+        storeMarked(4);
+        command(START, id(4));
+        control().waitForCall("process mfll");
+        command(STOP);
+        told(STOP_RESULT);
+        storeMarked(5);
+    }));
+    EXPECT_FALSE(process([&] { finish(2), finish(1); }));
+    EXPECT_EQ(gone, (std::set<int64_t>{1, 2, 4, 5}));
 }
 
 // The disk takes no more than small files: the photo is lost, but the client hears of it and goes on.
