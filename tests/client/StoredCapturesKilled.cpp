@@ -7,6 +7,7 @@
 
 #include <pictral/VynBuffer.h>
 
+#include <cxxabi.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -15,6 +16,7 @@
 #include <algorithm>
 #include <chrono>
 #include <functional>
+#include <future>
 #include <optional>
 
 using namespace testalgos;
@@ -30,6 +32,16 @@ struct NotedJob {
     Note note;
     int64_t identity;
 };
+
+// Runs when the process exits, after everything else: it is registered before the libraries begin.
+std::function<void()>* atTheVeryEnd = nullptr;
+void registerEnd() {
+    const auto end = [](void*) {
+        if (atTheVeryEnd) (*atTheVeryEnd)();
+    };
+    abi::__cxa_atexit(end, nullptr, nullptr);
+}
+[[gnu::section(".preinit_array"), gnu::used]] void (*const kFirst)() = registerEnd;
 
 int lumaOf(int64_t identity, int64_t frame) { return 40 + static_cast<int>((identity * 37 + frame * 11) % 160); }
 
@@ -289,6 +301,25 @@ TEST_F(KilledProcesses, LeaveTheirPhotoToTheEndOfTheNextOne) {
     }));
     EXPECT_FALSE(process([&] { finish(2), finish(1); }));
     EXPECT_EQ(gone, (std::set<int64_t>{1, 2, 4, 5}));
+}
+
+// Its threads go on until it is gone, when the library's own objects are gone already.
+TEST_F(KilledProcesses, MayExitDuringAReplay) {
+    EXPECT_TRUE(runProcess({}, [&] {
+        std::promise<void> end;
+        atTheVeryEnd = new std::function([&] {
+            end.set_value();
+            _exit(result().message);
+        });
+        open();
+        store(1, 3, {{"defer_fd", "1"}});  // the replay waits for the client's answer
+        deinit();                          // and initialises its algorithms itself
+        onMessage = [&](int type, const auto&) {
+            if (type == PROC_START) end.get_future().wait();
+        };
+        command(START);
+        exit(1);
+    }));
 }
 
 // The disk takes no more than small files: the photo is lost, but the client hears of it and goes on.
