@@ -226,7 +226,6 @@ int VYNDeferJobGoverner::processImage(const KV& params, const std::vector<image_
     preAllocateRaw16Buffers(capture);
     const bool isFilled = job->fillJob(capture);
     watermark.reset();  // the job has its blocks
-    markStoreIfNeed();
     if (isFilled) decideCacheLimit(params);
     if (isFilled && saveRecorded(job, after)) {
         const std::lock_guard lock(mJobMutex);

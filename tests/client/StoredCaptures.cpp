@@ -916,6 +916,34 @@ TEST_F(StoredCaptures, CanBeStoppedAtAnyMoment) {
     EXPECT_EQ(command(DELETE, id(7)), 0);
 }
 
+// A stored one may be ahead of live ones on the way, and must not stand still there.
+TEST_F(StoredCaptures, PauseAfterTheLiveOnes) {
+    store(1);
+    settle();
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 50});
+    for (const int64_t live : {2, 3}) take(live, 4);
+    EXPECT_EQ(command(START, id(1)), 0);
+    EXPECT_EQ(command(PAUSE), 0);
+    for (std::set<int64_t> missing = {2, 3}; !missing.empty();) missing.erase(result().identity);
+    EXPECT_EQ(command(STOP), 0);
+}
+
+TEST_F(StoredCaptures, PauseOnceTheLiveOnesAreThere) {
+    store(1);
+    settle();
+    inCallback = [&](int64_t identity) {
+        if (identity != 2) return;
+        control().forgetCalls();
+        EXPECT_EQ(command(START, id(1)), 0);
+        EXPECT_EQ(command(PAUSE), 0);
+    };
+    take(2, 3);
+    EXPECT_EQ(result().identity, 2);
+    EXPECT_FALSE(control().waitForCall("process mfll", std::chrono::milliseconds(200)));
+    EXPECT_EQ(command(RESUME), 0);
+    EXPECT_EQ(result().identity, 1);
+}
+
 // Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
 // neither its picture nor its way.
 TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
@@ -1068,19 +1096,31 @@ TEST_F(StoredCaptures, OutliveASystemUpdate) {
     EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
-// The store names its build as soon as it can, else the photos would count as those of another one.
+// The store names its build before it has photos, else they would count as those of another one.
 TEST_F(StoredCaptures, OutliveAStartThatCouldNotNameItsBuild) {
-    endGoverner();
-    standin::property("ro.build.date.utc", "no/such/folder");
-    open();
-    EXPECT_EQ(command(START), 1);
-    standin::property("ro.build.date.utc", "1700000000");
-    store(1);
-    settle();
-    reopen();
-    EXPECT_EQ(command(START), 0);
-    EXPECT_EQ(result().identity, 1);
-    EXPECT_EQ(command(FINISH, id(1)), 0);
+    const auto marker = [](const char* build) { standin::property("ro.build.date.utc", build); };
+    const std::filesystem::path folder = phone.path("/data/vendor/camera_process");
+    enum { LATE_MARKER, LATER_MARKER, LATE_FOLDER };
+    for (const int kind : {LATE_MARKER, LATER_MARKER, LATE_FOLDER}) {
+        SCOPED_TRACE(kind);
+        endGoverner();
+        std::filesystem::remove_all(folder);
+        if (kind == LATE_FOLDER)
+            std::ofstream(folder) << "in its place";
+        else
+            marker("no/such/folder");
+        open();
+        EXPECT_EQ(command(START), 1);
+        if (kind == LATE_FOLDER) std::filesystem::remove(folder);
+        if (kind == LATE_MARKER) marker("1700000000");
+        store(1);
+        if (kind == LATER_MARKER) marker("1700000000");
+        settle();
+        reopen();
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(result().identity, 1);
+        EXPECT_EQ(command(FINISH, id(1)), 0);
+    }
 }
 
 }  // namespace
