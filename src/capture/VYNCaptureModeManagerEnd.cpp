@@ -14,14 +14,13 @@
 #include "debug/VYNSimulation.h"
 #include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
+#include "model/FileParams.h"
 #include "model/Names.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>
 #include <pictral/VYNMemTrace.h>
-
-#include <unistd.h>
 
 #include <algorithm>
 #include <utility>
@@ -36,21 +35,6 @@ namespace {
 constexpr char kTimeLabel[] = "parallel_proc_unit_";
 constexpr char kNextJobPipeline[] = "hrNotifyNextJob";
 constexpr int kErrorOfBothKinds = 3;
-
-// The library owns the descriptors of a request until a result takes them over, which sets the parameter to -1.
-void closeDescriptors(PictralData& data) {
-    constexpr struct {
-        const char* key;
-        const char* name;
-    } kDescriptors[] = {{"heif_fd", "heif"}, {"dng_fd", "dng"}};
-    for (const auto& [key, name] : kDescriptors) {
-        const int fd = data.param(key, -1);
-        if (fd < 0) continue;
-        data.pParamsHolder->set(key, -1);
-        close(fd);
-        VYN_LOGI(LOGIC, "release %s fd:%d", name, fd);
-    }
-}
 
 void freeLeftBlocks(PictralData& data) {
     if (data.pParamsHolder) freeExtensionBlocks(takeExtensionBlocks(*data.pParamsHolder));

@@ -13,6 +13,7 @@
 #include "model/CameraMap.h"
 #include "model/ExposureFunctions.h"
 #include "model/ExtensionBlocks.h"
+#include "model/FileParams.h"
 #include "model/Names.h"
 #include "model/SloganBlocks.h"
 #include "overlay/VYNDrawAlgoText.h"
@@ -273,6 +274,7 @@ void VYNManager::afterProcess(PictralData& record) {
         if (const ClientPtr client = this->client()) client->afterProcess(&record);
     }
     freeExtensionBlocks(takeExtensionBlocks(*record.pParamsHolder));  // that no result has taken along
+    closeDescriptors(record);
 }
 
 // ---- on the caller's thread
