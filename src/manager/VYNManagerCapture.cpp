@@ -61,7 +61,7 @@ int notFilled(const PictralData& record) {
 int VYNManager::processImages(const KV& params, const std::vector<image_info_t>& images,
                               const std::vector<std::string>& algos, slogan_info_v& watermark, int) {
     VYN_TRACE("VYNManager::processImages");
-    if (images.empty()) return -1;
+    if (images.empty() || !hasWorker()) return -1;
     RecordPtr record = newRecord(params);
     takeIdentity(*record);
     takeFrameFields(*record);
