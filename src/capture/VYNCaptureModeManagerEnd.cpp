@@ -15,14 +15,13 @@
 #include "model/CaptureImages.h"
 #include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
+#include "model/FileParams.h"
 #include "model/Names.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>
 #include <pictral/VYNMemTrace.h>
-
-#include <unistd.h>
 
 #include <algorithm>
 #include <utility>
@@ -42,21 +41,6 @@ constexpr int kErrorOfBothKinds = 3;
 bool isLaterShot(const PictralData& request) {
     return request.param("burst_shot", false) && !request.param("need_call_add_frame", true) &&
            !request.param("need_clear_pipeline", false);
-}
-
-// The library owns the descriptors of a request until a result takes them over, which sets the parameter to -1.
-void closeDescriptors(PictralData& data) {
-    constexpr struct {
-        const char* key;
-        const char* name;
-    } kDescriptors[] = {{"heif_fd", "heif"}, {"dng_fd", "dng"}};
-    for (const auto& [key, name] : kDescriptors) {
-        const int fd = data.param(key, -1);
-        if (fd < 0) continue;
-        data.pParamsHolder->set(key, -1);
-        close(fd);
-        VYN_LOGI(LOGIC, "release %s fd:%d", name, fd);
-    }
 }
 
 void freeLeftBlocks(PictralData& data) {

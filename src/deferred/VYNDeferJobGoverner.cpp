@@ -12,13 +12,19 @@
 #include <pictral/VYNMemTrace.h>
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 namespace android {
 
 VYNDeferJobGovernerBase* createGoverner(VYNDataCallback data, VYNCaptureManager* manager, int userId,
                                         void* algoLibrary) {
-    return VYN_NEW(VYNDeferJobGoverner, data, manager, userId, algoLibrary);
+    try {
+        return VYN_NEW(VYNDeferJobGoverner, data, manager, userId, algoLibrary);
+    } catch (const std::system_error& error) {
+        VYN_LOGE(LOGIC, "no thread for stored captures, they are processed at once: %s", error.what());
+        return nullptr;
+    }
 }
 
 VYNDeferJobGoverner::VYNDeferJobGoverner(VYNDataCallback data, VYNCaptureManager* manager, int32_t userId,
@@ -38,7 +44,13 @@ VYNDeferJobGoverner::VYNDeferJobGoverner(VYNDataCallback data, VYNCaptureManager
         mpPreProcessResultCallback = mpPreProcessor->getResultCallback();
         mpRefFrameImpl->setRefFrameObserver(mpPreProcessor->getRefObserver());
     }
-    mDeferJobExeuteThread = std::thread(&VYNDeferJobGoverner::deferJobRoutine, this);
+    try {
+        mDeferJobExeuteThread = std::thread(&VYNDeferJobGoverner::deferJobRoutine, this);
+    } catch (const std::system_error&) {
+        mpRefFrameImpl->setRefFrameObserver(nullptr);
+        VYN_DELETE(mpPreProcessor);
+        throw;
+    }
     if (manager) manager->setNotifyDeferJobRunningStatusCallback(this);
     if (auto* trigger = VYNCaptureAlgoTriggerProxy::getInstance()->getAlgoTriggerInterface())
         trigger->setDeferJobGoverner(this, data);

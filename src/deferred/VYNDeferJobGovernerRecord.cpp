@@ -16,6 +16,7 @@
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 namespace android {
@@ -297,9 +298,13 @@ void VYNDeferJobGoverner::preAllocateRaw16Buffers(const CaptureData& capture) {
         height = desc.height;
     }
     if (count == 0) return;
-    mPreAllocation = std::async(std::launch::async, [=] {
-        VYNBufferPool::getInstance().preAllocate(width, height, kRaw16, kImageUsage, count);
-    });
+    try {
+        mPreAllocation = std::async(std::launch::async, [=] {
+            VYNBufferPool::getInstance().preAllocate(width, height, kRaw16, kImageUsage, count);
+        });
+    } catch (const std::system_error&) {
+        VYN_LOGW(LOGIC, "no thread is left: the buffers are made when the job is read");
+    }
 }
 
 // ---- cancel

@@ -13,6 +13,7 @@
 
 #include <unistd.h>
 
+#include <system_error>
 #include <utility>
 
 namespace android {
@@ -176,9 +177,14 @@ void VYNDeferJobGoverner::Replay::announce() {
                     std::to_string(job.mParallelJob.jobId),
                     "defer_job_parallel_picture_title",
                     job.mParallelPictureTitle};
-    answered = std::async(std::launch::async, [this] {
-        callbackToApp(governer.mDataCallback, CALLBACK_MSG_PROC_START, &announcement, &answer);
-    });
+    const auto ask = [this] { callbackToApp(governer.mDataCallback, CALLBACK_MSG_PROC_START, &announcement, &answer); };
+    try {
+        answered = std::async(std::launch::async, ask);
+    } catch (const std::system_error&) {
+        VYN_LOGW(LOGIC, "no thread is left: the replay waits for the client");
+        answered = std::async(std::launch::deferred, ask);
+        answered.wait();
+    }
 }
 
 void VYNDeferJobGoverner::Replay::waitForAnswer() {

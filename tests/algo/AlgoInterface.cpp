@@ -173,7 +173,7 @@ TEST_F(CapturesInProgress, AreForgottenUnderEveryKeyWhenOneEnds) {
 
 class Bitmaps : public AlgoTest {};
 
-TEST_F(Bitmaps, RunThroughTheListAndGiveTheLastResult) {
+TEST_F(Bitmaps, RunThroughTheListAndGiveTheLastError) {
     control.offered[testalgos::PROCESS][ALGO_TYPE_FILTER] = false;
     control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.result = 3});
     control.on(testalgos::PROCESS, ALGO_TYPE_HDR, {.result = 5});
@@ -181,7 +181,8 @@ TEST_F(Bitmaps, RunThroughTheListAndGiveTheLastResult) {
     EXPECT_EQ(algos->pictral(capture({}).get()), -1);
     EXPECT_EQ(algos->pictral(capture({ALGO_TYPE_FILTER, static_cast<AlgoType>(93)}).get()), -1);
     EXPECT_EQ(algos->pictral(capture({ALGO_TYPE_MFLL, ALGO_TYPE_HDR, ALGO_TYPE_FILTER}).get()), 5);
-    EXPECT_THAT(control.calls(), ElementsAre("process mfll", "process hdr"));
+    EXPECT_EQ(algos->pictral(capture({ALGO_TYPE_MFLL, ALGO_TYPE_AINR}).get()), 3);
+    EXPECT_THAT(control.calls(), ElementsAre("process mfll", "process hdr", "process mfll", "process ainr"));
 }
 
 TEST_F(Bitmaps, CostIsTheSumOfTimesAndTheLargestMemory) {

@@ -13,6 +13,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <climits>
 #include <csignal>
 #include <cstdio>
 #include <future>
@@ -181,28 +182,35 @@ TEST_F(Captures, AreFoundUnderNoKeyAfterTheyEnded) {
     EXPECT_EQ(messages(0).size(), 1u);
 }
 
+// In the manager's pool, in the second one and in one of the capture's own, or all in the first.
 TEST_F(Captures, OverlapWithoutWaitingForEachOther) {
     bind();
-    std::promise<void> release;
-    const std::shared_future<void> released = release.get_future().share();
-    control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* record) {
-                   if (record->identity < 3) released.wait();
-                   return 0;
-               }});
-    std::set<VYNThreadPool*> pools;
-    for (identity = sequence = 1; identity <= 3; ++identity, ++sequence) {
-        start(1);
-        pools.insert(manager.getAlgoCaptureProcessDataInfoBySeqId(sequence)->mThreadPool);
-        frame(1);
+    for (const bool hasThreads : {false, true}) {
+        SCOPED_TRACE(hasThreads);
+        std::promise<void> release;
+        const std::shared_future<void> released = release.get_future().share();
+        control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* record) {
+                       if (record->identity < 3) released.wait();
+                       return 0;
+                   }});
+        const size_t before = messages(0).size();
+        std::set<VYNThreadPool*> pools;
+        standin::failThreads(0, hasThreads ? 0 : INT_MAX);
+        for (identity = sequence = 1; identity <= 3; ++identity, ++sequence) {
+            start(1);
+            pools.insert(manager.getAlgoCaptureProcessDataInfoBySeqId(sequence)->mThreadPool);
+            frame(1);
+        }
+        standin::failThreads(0, 0);
+        EXPECT_EQ(pools.size(), hasThreads ? 3u : 1u);
+        EXPECT_TRUE(pools.contains(&pool));
+        identity = sequence = 3;
+        EXPECT_TRUE(end());
+        EXPECT_EQ(messages(0).size() - before, 1u);
+        release.set_value();
+        for (identity = sequence = 1; identity < 3; ++identity, ++sequence) EXPECT_TRUE(end());
+        EXPECT_EQ(messages(0).size() - before, 3u);
     }
-    EXPECT_EQ(pools.size(), 3u) << "the manager's, the second one and one of the capture's own";
-    EXPECT_TRUE(pools.contains(&pool));
-    identity = sequence = 3;
-    EXPECT_TRUE(end());
-    EXPECT_EQ(messages(0).size(), 1u);
-    release.set_value();
-    for (identity = sequence = 1; identity < 3; ++identity, ++sequence) EXPECT_TRUE(end());
-    EXPECT_EQ(messages(0).size(), 3u);
 }
 
 TEST_F(Captures, LeftOpenAreReleasedWithTheManager) {

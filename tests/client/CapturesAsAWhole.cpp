@@ -8,6 +8,7 @@
 #include <pictral/VynBuffer.h>
 
 #include <android/hardware_buffer.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <system/camera_metadata.h>
 
@@ -210,6 +211,16 @@ TEST_F(CapturesAsAWhole, AreDecidedForInThePreview) {
         EXPECT_EQ(hand(1, images(1)), 0);
         EXPECT_EQ(result().message, PICTURE);
     }
+}
+
+// Nothing was developed for them, so no result took them.
+TEST_F(CapturesAsAWhole, CloseTheFilesThatTheyDoNotFill) {
+    begin();
+    const int dng = open("/dev/null", O_WRONLY), heif = open("/dev/null", O_WRONLY);
+    EXPECT_EQ(hand(1, images(1), {{"dng_fd", std::to_string(dng)}, {"heif_fd", std::to_string(heif)}}), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    camVynDestroy();
+    for (const int fd : {dng, heif}) EXPECT_EQ(fcntl(fd, F_GETFD), -1);
 }
 
 TEST_F(CapturesAsAWhole, MayBeProcessedAtOnce) {

@@ -636,6 +636,7 @@ TEST_F(StoredCaptures, WaitWithoutBuffers) {
                 ASSERT_EQ(camVynBufferAllocate(kWidth, kHeight, kRaw10, &frame.imageBuffer, 0x33, nullptr), 0);
                 EXPECT_EQ(add(params, frame), 0);
             }
+            if (expected > 0 && photo == 2) standin::failThreads(0, 1);  // which would make them
             EXPECT_EQ(request(params), 0);
         }
         settle();
