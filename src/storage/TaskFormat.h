@@ -165,7 +165,8 @@ private:
     IOResultType mState = IO_OK;
 };
 
-// The last call failed for want of descriptors or memory, which says nothing against the files.
+// The last call failed for want of descriptors or memory, or since the disk could not be read: that says nothing
+// against the files.
 bool isOutOfResources();
 
 // A task file with a sound table: every entry lies inside the file.
