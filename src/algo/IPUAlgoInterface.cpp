@@ -16,8 +16,6 @@
 namespace android {
 namespace {
 
-constexpr int kLastAlgo = 92;
-
 void expired(sigval value) { static_cast<const RunWatchdog*>(value.sival_ptr)->expire(); }
 
 // Over one pass: an algorithm that hangs ends the process.
@@ -80,7 +78,7 @@ void IPUAlgoInterface::forEachAlgo(const Params& params, uint32_t timerType, F r
     const Watch watch(timerType);
     for (const std::string& name : VYNDataUtils::splitStrToTypeVec(params->get("capture_algo_list"))) {
         const AlgoType type = algoStringToType(name);
-        if (type < 1 || type > kLastAlgo) continue;
+        if (type < 1 || type >= kAlgoTableSize) continue;
         thread->currentAlgo = type;
         run(name, type, entryOf(type));
     }

@@ -220,6 +220,8 @@ void VYNCaptureModeManager::begin(PictralData& data, bool secondStage) {
 
     renewCopy(progress, data);
     PictralData& copy = *progress.mPictralData;
+    copy.mfnrFrameNum = data.param("capture_mfnr_num", data.mfnrFrameNum);  // a burst's later picture has no start
+    copy.hdrDecisionIndex = data.param("hdr_decision_index", data.hdrDecisionIndex);
     updateCaptureFrameNum(&data);
     if (mAlgoInterfacePtr) copy.ispDeviceMgr = mAlgoInterfacePtr->getIspDeviceMgr();
     addDeferJobParams(copy);

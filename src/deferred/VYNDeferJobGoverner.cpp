@@ -162,4 +162,25 @@ void VYNDeferJobGoverner::endOpenCapture() {
 bool VYNDeferJobGoverner::takeManager() { return mHold.acquireUnlessLive(); }
 void VYNDeferJobGoverner::giveManager() { mHold.release(HELD_BY_LIVE_CAPTURE); }
 
+int VYNDeferJobGoverner::sendStartCapture(const KV& params, int simulation) {
+    if (!mpCaptureManager || !mHold.acquire(HELD_BY_LIVE_CAPTURE)) return -1;
+    return mpCaptureManager->startCapture(params, simulation);
+}
+
+int VYNDeferJobGoverner::sendProcessImages(const KV& params, const std::vector<image_info_t>& images,
+                                           const std::vector<std::string>& algos, slogan_info_v& watermark,
+                                           int simulation) {
+    if (!mpCaptureManager) return -1;
+    const int result = mpCaptureManager->processImages(params, images, algos, watermark, simulation);
+    mHold.release(HELD_BY_LIVE_CAPTURE);
+    return result;
+}
+
+int VYNDeferJobGoverner::sendCancelProcess(const KV& params, const std::vector<image_info_t>& images) {
+    if (!mpCaptureManager) return -1;
+    const int result = mpCaptureManager->cancelProcess(params, images);
+    mHold.release(HELD_BY_LIVE_CAPTURE);
+    return result;
+}
+
 }  // namespace android

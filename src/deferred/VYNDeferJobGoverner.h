@@ -68,6 +68,13 @@ public:
     void endOpenCapture() override;
     void stop() override;
 
+    // ---- live captures of companion libraries, which know the governor. The manager's results; -1: there is none. The
+    // first waits until the manager is free, which it is again after one of the others.
+    int sendStartCapture(const KV& params, int simulation);
+    int sendProcessImages(const KV& params, const std::vector<image_info_t>& images,
+                          const std::vector<std::string>& algos, slogan_info_v& watermark, int simulation);
+    int sendCancelProcess(const KV& params, const std::vector<image_info_t>& images);
+
 private:
     using JobPtr = std::shared_ptr<DeferJob>;
     using Jobs = std::vector<JobPtr>;
@@ -169,9 +176,10 @@ private:
     IDeferJobListener* mpDeferJobListener = nullptr;
     IPreProcessorResultCallback* mpPreProcessResultCallback = nullptr;
 
-    std::mutex mRecordMutex;     // one call of a recorded capture at a time; over the next three
+    std::mutex mRecordMutex;     // one call of a recorded capture at a time; over the next four
     JobPtr mpStorageJob;         // the one being recorded
     int64_t mStartIdentity = 0;  // which it has until its first frame
+    bool mIsBurst = false;
     bool mForceStart = false;
     std::future<void> mPreAllocation;
     std::atomic<bool> mAppStartCaptureArrived{false};  // a capture was started, and not yet requested or cancelled

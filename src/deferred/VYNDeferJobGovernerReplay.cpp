@@ -275,6 +275,7 @@ void VYNDeferJobGoverner::Replay::addFrames(std::vector<image_info_t>& images) {
         KV params = withoutFiles(*frame.params);
         add(params, "frame_sharpness", sharpness[i]);
         addAddress(params, "preview_result_data_ptr", frame.previewResult);
+        add(params, "identity", description.info.jobId);  // those of a burst may have come with others
         add(params, "defer_job_sequence_id", job.mSequence);
         logPreviewResult("addframe ", frame.image.frameId, frame.previewResult);
         const bool isTaken = manager->addFrameBuff(params, {frame.image}) == 0;

@@ -304,7 +304,7 @@ int VYNManager::syncProcessImages(const KV& params, std::vector<image_info_t>& i
     }
     fillProcParam(*record, own);
     takeAlgosOf(*record, algos, "");
-    if (m_algoInterface->pictral(record.get()) != 0) return -1;
+    if (m_algoInterface->pictral(record.get()) != 0 || !record->vynInputBuff[0].imageBuffer) return -1;
 
     for (AHardwareBuffer* buffer : {record->vynInputBuff[0].imageBuffer, record->vynInputBuff[0].tdataBuffer}) {
         if (buffer) VYN_BUFFER_ACQUIRE(buffer);

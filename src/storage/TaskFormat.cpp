@@ -287,6 +287,11 @@ void TaskSource::fail(IOResultType why) {
 }
 
 bool TaskSource::read(void* out, uint64_t size) {
+    if (mCursor && good()) {
+        memcpy(out, *mCursor, size);
+        *mCursor += size;
+        return true;
+    }
     if (good() && size <= mLeft) {
         errno = 0;
         const size_t count = fread(out, 1, size, mFile);

@@ -85,6 +85,21 @@ TEST_F(CapturesAsAWhole, TellTheExposureOfTheirFrames) {
     EXPECT_THAT(found, ElementsAre(0, -12, 12));
 }
 
+TEST_F(CapturesAsAWhole, ComeThoughAnAlgorithmLosesThePicture) {
+    begin();
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [](PictralData* data) {
+                     BufferRef(std::exchange(data->vynInputBuff[0].imageBuffer, nullptr));
+                     return 0;
+                 }});
+    for (const int frames : {1, 3}) {
+        EXPECT_EQ(hand(frames, images(frames)), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(picture["capture_error_code"], "82:3");
+    }
+}
+
 TEST_F(CapturesAsAWhole, FreeTheBlocksThatTheirParametersName) {
     constexpr size_t kOddSize = 54321;
     begin();
@@ -200,9 +215,14 @@ TEST_F(CapturesAsAWhole, AreDecidedForInThePreview) {
 TEST_F(CapturesAsAWhole, MayBeProcessedAtOnce) {
     begin();
     const KV params = capture(1, 1);
-    for (const int fails : {0, -3}) {
+    enum Way { GOOD, FAILS, LOSES_THE_PICTURE };
+    for (const Way fails : {GOOD, FAILS, LOSES_THE_PICTURE}) {
         SCOPED_TRACE(fails);
-        control().on(PROCESS, ALGO_TYPE_MFLL, {.result = fails});
+        control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [fails](PictralData* data) {
+                         if (fails == LOSES_THE_PICTURE)
+                             BufferRef(std::exchange(data->vynInputBuff[0].imageBuffer, nullptr));
+                         return fails == FAILS ? -3 : 0;
+                     }});
         std::vector<image_info_t> frames = images(1);
         std::vector<void*> out;
         EXPECT_EQ(camVynSyncProcessImages(frames, params, "vyn_algo_mfll", out), fails == 0 ? 0 : -1);

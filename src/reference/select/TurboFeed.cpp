@@ -6,6 +6,7 @@
 #include "base/VYNText.h"
 #include "model/CameraMap.h"
 #include "model/InputSlots.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
@@ -19,9 +20,6 @@ namespace android {
 namespace {
 
 using Selection = VYNRefFrameSelector::TurboSelection;
-
-constexpr int kFullSizeMosaic = 6;  // sensor mode
-constexpr int kFlashBracket = 39;
 
 }  // namespace
 

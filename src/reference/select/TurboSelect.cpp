@@ -13,6 +13,7 @@
 #include "model/CaptureKind.h"
 #include "model/InputSlots.h"
 #include "reference/process/VYNRefFrameProcessor.h"
+#include "reference/select/BurstNumbers.h"
 #include "reference/select/SelectingThread.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -40,7 +41,6 @@ enum Setting {
     FLASH_LIST = 71,
     LIVE_PHOTO_MOTION = 72
 };
-constexpr int kFlashBracket = 39;
 constexpr size_t kInfoBytes = 20'480;
 constexpr char kInfoKey[] = "thdr_grf_info";
 

@@ -5,6 +5,7 @@
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "model/PixelFormats.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
@@ -15,8 +16,6 @@
 
 namespace android {
 namespace {
-
-constexpr int kHybridRawPickFrame = 3;  // the support version that picks frames with a library of its own
 
 template <class F>
 bool findEntry(const LibraryRef& library, const char* entry, const char* name, F& out) {
