@@ -180,7 +180,6 @@ bool keep(const News& news, const Options& options) {
     Options named = options;
     named.output = news.result.isRaw ? rawNameOf(news.identity, options.output) : nameOf(news.identity, options.output);
     const bool isKept = report(news.result, named) && syncToDisk(named.output);
-    if (news.result.hasStoredMask) puts("The mask of people that was stored with the burst was used");
     KV params{{"identity", news.identity}};
     if (!isKept) params.push_back({"defer_job_app_save_fail", "not written"});
     ask(DJ_CMD_FINISH, params);

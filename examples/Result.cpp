@@ -38,13 +38,12 @@ Result readResult(int type, const callback_data_t& from) {
     KV info;
     camVynSetResultInfo(from, type, info);
     result.times = find(info, "resultinfo_vyn_proc_times");
-    result.hasStoredMask = find(info, "pre_proc_result_from_disk") == "1";
     result.errors = find(info, "framework_error_code") + find(info, "capture_error_code");
     if (type == CALLBACK_MSG_CAPTURE_RESULT && from.codecSize > 0) {
         const PlaneLock lock(from.image.imageBuffer, kLockRead);
         const uint8_t* bytes = lock.planes.planes[0].data;
         if (lock) result.file.assign(bytes, bytes + from.codecSize);
-        result.isRaw = from.outputFormat == kRaw && result.errors.empty();
+        result.isRaw = from.outputFormat == kRaw;
         result.width = static_cast<int>(from.imageWidth);
         result.height = static_cast<int>(from.imageHeight);
     }

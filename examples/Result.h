@@ -12,9 +12,8 @@
 
 // What a capture brings.
 struct Result {
-    std::vector<uint8_t> file;   // the picture
-    bool isRaw = false;          // it stands in a RawFile
-    bool hasStoredMask = false;  // people were looked for when the burst was stored
+    std::vector<uint8_t> file;  // the picture
+    bool isRaw = false;         // it stands in a RawFile
     int width = 0, height = 0;
     std::string times;   // "name:milliseconds", separated by commas
     std::string errors;  // of algorithms that failed; the others have run

@@ -1,6 +1,7 @@
 #include "dng/Tags.h"
 
 #include "base/VYNText.h"
+#include "encode/JpegExif.h"
 
 #include <libexif/exif-data.h>
 #include <sys/system_properties.h>
@@ -28,6 +29,13 @@ std::string property(const char* name) {
     char value[PROP_VALUE_MAX] = "";
     __system_property_get(name, value);
     return value;
+}
+
+std::string modelName() {
+    std::string model;
+    for (const char* name : android::kModelNames)
+        if (model.empty()) model = property(name);
+    return model;
 }
 
 std::vector<Fraction> fraction(float value) {
@@ -117,16 +125,20 @@ void describeLook(const camera_metadata* shot, Directory& main) {
     main.set(50939, std::vector<float>(maps.begin() + kMapSize, maps.begin() + 2 * kMapSize));
 }
 
-void describeShot(const camera_metadata* shot, Directory& directory) {
+void describeNoise(const SensorImage& sensor, Directory& main) {
+    uint8_t filters[4]{};
+    if (android::convertCFA(sensor.arrangement, filters) == 0)
+        main.set(51041, android::noiseProfile(sensor.shot, android::isMonochrome(sensor.camera), filters));
+}
+
+void describeShot(const camera_metadata* shot, std::optional<uint16_t> iso, Directory& directory) {
     const auto time = values<int64_t>(shot, ANDROID_SENSOR_EXPOSURE_TIME);
-    const auto sensitivity = values<int32_t>(shot, ANDROID_SENSOR_SENSITIVITY);
     const auto length = values<float>(shot, ANDROID_LENS_FOCAL_LENGTH),
                aperture = values<float>(shot, ANDROID_LENS_APERTURE);
     uint32_t seconds[2];
     if (!time.empty() && android::exposureFraction(time[0], seconds))
         directory.set(33434, std::vector<Fraction>{{seconds[0], seconds[1]}});
-    if (!sensitivity.empty())
-        directory.set(34855, std::vector<uint16_t>{static_cast<uint16_t>(std::clamp(sensitivity[0], 0, 65'535))});
+    if (iso) directory.set(34855, std::vector<uint16_t>{*iso});
     if (!length.empty()) directory.set(37386, fraction(length[0]));
     if (!aperture.empty()) directory.set(33437, fraction(aperture[0]));
 }
@@ -157,20 +169,24 @@ bool describe(const android::PictralData& record, const RawImage& image, Directo
     if (!describeCorrections(sensor, image, main)) return false;
     if (sensor.isMosaic || image.format == RawImage::FORMAT_THREE_CHANNELS)
         describeColours(sensor.camera, shot, image.format != RawImage::FORMAT_MOSAIC_16, main);
-    if (image.format != RawImage::FORMAT_THREE_CHANNELS) describeLook(shot, main);
-    describeShot(shot, main);
-    describeShot(shot, exif);
-    const float brighter = android::baselineExposure(shot, record.pVendorTAG ? *record.pVendorTAG : VYNVendorTagMap(),
-                                                     record.param("dng_baseline_exposure", 0.f));
+    if (image.format != RawImage::FORMAT_THREE_CHANNELS) {
+        describeLook(shot, main);
+        describeNoise(sensor, main);
+    }
+    const VYNVendorTagMap tags = record.pVendorTAG ? *record.pVendorTAG : VYNVendorTagMap();
+    const auto iso = android::isoRating(sensor.camera, shot, tags);
+    describeShot(shot, iso, main);
+    describeShot(shot, iso, exif);
+    const float brighter = android::baselineExposure(shot, tags, record.param("dng_baseline_exposure", 0.f));
     main.set(50730, std::vector<SignedFraction>{{android::saturate<int32_t>(brighter * 100), 100}});
 
-    const std::string maker = property("ro.product.manufacturer"), model = property("ro.product.model");
+    const std::string maker = property("ro.product.manufacturer");
     main.set(271, maker);
-    main.set(272, model);
+    main.set(272, modelName());
     main.set(274, std::vector<uint16_t>{orientationOf(shot)});
     main.set(50706, std::vector<uint8_t>{1, 4, 0, 0});
     main.set(50707, std::vector<uint8_t>{1, 1, 0, 0});
-    main.set(50708, maker + " " + model);
+    main.set(50708, property("ro.product.model") + "-" + maker + "-" + property("ro.product.brand"));
 
     // In the zone that the client names: a stored picture may be made in another one than it was taken in.
     tm zone{};

@@ -43,6 +43,7 @@ private:
     static int typeOf(Fraction) { return 5; }
     static int typeOf(SignedFraction) { return 10; }
     static int typeOf(float) { return 11; }
+    static int typeOf(double) { return 12; }
 
     std::map<uint16_t, Field> mFields;
 };

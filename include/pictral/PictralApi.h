@@ -18,6 +18,9 @@
 //   "picture_date_time"     milliseconds since 1970, for EXIF; "picture_offset_time" "+01:00"
 //   "package_name"          of the application
 //
+// "dng_fd" and "heif_fd" are descriptors of files for such a picture. They are the library's, which closes them, once it
+// has accepted a request or a cancel that names them; version 3 takes them with the request only.
+//
 // "./run settings" lists all others with their defaults. README.md tells how a client is built.
 
 #include <pictral/VYNRecords.h>
@@ -115,8 +118,9 @@ PICTRAL_API int camVynBeforeCapture(const KV& params);
 // Opens a capture. With "capture_job_type" "1" and version 6 it is stored and processed later.
 PICTRAL_API int camVynStartCapture(const KV& params);
 // One frame a call. It needs an imageBuffer and a frameId of its own; its metadata tell exposure and orientation, and
-// may be null. With 0 the library owns the frame's references on its buffers and both metadata blocks (allocated with
-// VYNMemTrace or by VYNMetadata::copyMetadata); with -1 the client keeps them. Version 3 takes no frame here.
+// may be null: the picture then lacks their EXIF values. With 0 the library owns the frame's references on its buffers
+// and both metadata blocks (allocated with VYNMemTrace or by VYNMetadata::copyMetadata); with -1 the client keeps them.
+// Version 3 takes no frame here.
 PICTRAL_API int camVynAddFrameBuff(const std::vector<image_info_t>& frames, const KV& params,
                                    const object_info_t& objects, KV& answer);
 // The request: the picture comes as message 0, or its failure as message 7. frames are those that were added; version 3

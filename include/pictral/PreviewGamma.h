@@ -64,9 +64,15 @@ private:
     PreviewGammaParser() = default;
 };
 
-// Reads the curves of one camera for one use, anew at each call. It keeps nothing.
+// Reads the curves of one camera for one use, anew at each call. It keeps nothing, and needs no instance.
 class PICTRAL_API GammaConfigParams {
 public:
+    virtual ~GammaConfigParams() = default;
+
+    // One object for callers that want one, made at the first call. Not for several threads at once.
+    static GammaConfigParams* getInstance();
+    static void release();
+
     // Appends to the lists. 0, also for a file without this camera; -1 for an unknown mode or camera and a bad file.
     static int parse(int gammaMode, int cameraMode, std::vector<NofaceGammaParams>& noface,
                      std::vector<FaceGammaParams>& face);
@@ -75,6 +81,17 @@ public:
     // The list of a camera set; -1 when it has none.
     static int parseNofaceGammaParams(json_object* set, std::vector<NofaceGammaParams>& out);
     static int parseFaceGammaParams(json_object* set, std::vector<FaceGammaParams>& out);
+
+    // A member's value; the default when there is none.
+    static int getConfigParams(json_object* object, const char* key, int defaultValue);
+    static float getConfigParams(json_object* object, const char* key, float defaultValue);
+    static bool getConfigParams(json_object* object, const char* key, bool defaultValue);
+    // An array of exactly that many values; else -1, and the values from the first missing one on stay.
+    static int getConfigParams(json_object* object, const char* key, int* values, int count);
+    static int getConfigParams(json_object* object, const char* key, float* values, int count);
+
+private:
+    static GammaConfigParams* mInstance;
 };
 
 struct GetPresetGammaParams {

@@ -33,10 +33,11 @@
 namespace android {
 namespace {
 
-constexpr char kLibraryFolder[] = "/odm/lib64";
+#define ALGO(number, enumerator, name, code) \
+    static_assert(number < kAlgoTableSize, name " would never run: raise kAlgoTableSize");
+#include <pictral/names/AlgoTypes.def>
 
-// Message types of the data callback.
-constexpr int kAlgosInitialised = 5, kIspWakelockChanged = 17;
+constexpr char kLibraryFolder[] = "/odm/lib64";
 
 bool isMonkeyTest() {
     std::string value;
@@ -108,7 +109,7 @@ AlgoInterface::AlgoInterface(NotifyCallback, VYNDataCallback dataCallback, void*
 }
 
 AlgoInterface::~AlgoInterface() {
-    VYN_DELETE(mRefFrameProcessor);  // its records name the selector
+    VYN_DELETE(mRefFrameProcessor);                                       // its records name the selector
     for (uint32_t users = ispUsers(); users > 0; --users) closeIspDev();  // initialised and never given up
     VYN_DELETE(mRefFrameSelector);
     if (mZOLTLoad && !mZOLTLoad->IsSkelUnLoadable()) {
@@ -162,7 +163,7 @@ void AlgoInterface::callbackEnableISPWakeLock(bool acquired, const std::string& 
     if (!mDataCallback) return;
     callback_data_t result;
     result.params = {{"wakelock_name", name}, {"wakelock_action", acquired ? "0" : "1"}};
-    mDataCallback(kIspWakelockChanged, {result}, nullptr, {});
+    mDataCallback(CALLBACK_MSG_WAKELOCK, {result}, nullptr, {});
 }
 
 void AlgoInterface::openIspDev(void* data) {
@@ -195,17 +196,30 @@ void AlgoInterface::closeIspDev() {
     VYN_LOGI(ALGO_ISPDEVICE, "mInitFlag %d -> %d", before, mIspUserCount);
 }
 
+// More ends may come than initialisations, after a stop for example. They leave the other users alone, whose pictures
+// stand in the encoders' buffers.
+void AlgoInterface::beginIspUse(void* data) {
+    openIspDev(data);
+    ++mInitialisations;
+}
+
+void AlgoInterface::endIspUse() {
+    if (mInitialisations == 0) return;
+    --mInitialisations;
+    closeIspDev();
+}
+
 void AlgoInterface::initResource(void* data) {
     VYN_LOGI(ALGO_INTERFACE, "E");
     initFdsanAndFdtrack();
-    openIspDev(data);
+    beginIspUse(data);
     VYN_LOGI(ALGO_INTERFACE, "X");
 }
 
 void AlgoInterface::deinitResource(void*) {
     VYN_LOGI(ALGO_INTERFACE, "E");
     checkFdtraceStatus();
-    closeIspDev();
+    endIspUse();
     VYN_LOGI(ALGO_INTERFACE, "X");
 }
 
@@ -226,7 +240,7 @@ void AlgoInterface::init(void* data) {
     const StageWatchdog watchdog(*this, VYN_TIMER_INIT);
     AlgoRun& run = *AlgoRun::ofThread();
     run.begin();
-    if (!algosOnly) openIspDev(data);
+    if (!algosOnly) beginIspUse(data);
 
     for (const AlgoType type : record->algoFlag) {
         if (type >= kAlgoTypeCount) continue;
@@ -241,7 +255,7 @@ void AlgoInterface::init(void* data) {
     }
     if (!algosOnly && mDataCallback) {
         VYN_LOGI(ALGO_INTERFACE, "algoInterface init done");
-        mDataCallback(kAlgosInitialised, {}, nullptr, {});
+        mDataCallback(CALLBACK_MSG_ALGO_INIT_DONE, {}, nullptr, {});
     }
 }
 
@@ -277,7 +291,7 @@ void AlgoInterface::uninit(void* data) {
                  static_cast<int>(record->algoFlag.size()), algoTypeToString(type).c_str(), type, m_initFlag[type]);
         run.returned(type, steadyMs() - start);
     }
-    if (!algosOnly) closeIspDev();
+    if (!algosOnly) endIspUse();
     VYN_LOGI(ALGO_INTERFACE, "AlgoInterface::uninit mode: %d end", record->capMode);
 }
 

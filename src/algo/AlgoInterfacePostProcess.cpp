@@ -39,7 +39,6 @@
 namespace android {
 namespace {
 
-constexpr int kCaptureResult = 0;  // message type
 constexpr uint64_t kJpeg = 0, kHeif = 1, kRaw = 2;
 
 void dumpPicture(const char* name, AHardwareBuffer* picture) {
@@ -193,7 +192,7 @@ void AlgoInterface::Delivery::readRotation() {
 }
 
 void AlgoInterface::Delivery::send() {
-    if (algos.mDataCallback) algos.mDataCallback(kCaptureResult, results, nullptr, {});
+    if (algos.mDataCallback) algos.mDataCallback(CALLBACK_MSG_CAPTURE_RESULT, results, nullptr, {});
 }
 
 void AlgoInterface::Delivery::sendWatched() {
@@ -226,8 +225,6 @@ void AlgoInterface::Delivery::deliverCapture() {
     result.params = gReserveValue;
     addParams({"flash_status", "picture_date_time", "jpeg_callback_hardware_buf"});
     result.params.push_back({"defer_picture_format", format});
-    if (data.preProcResult && data.preProcResult->isFromDisk())
-        result.params.push_back({"pre_proc_result_from_disk", "1"});
     if (data.param("burst_capture_type", -1) >= 1)
         addParams({"burst_shot", "burst_capture_type", "defer_job_group_id", "cshot_path"});
     if (data.param("super_text_enable", false)) describeSuperText();

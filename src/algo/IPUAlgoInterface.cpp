@@ -16,8 +16,6 @@
 namespace android {
 namespace {
 
-constexpr int kLastAlgo = 92;
-
 void expired(sigval value) { static_cast<const RunWatchdog*>(value.sival_ptr)->expire(); }
 
 // Over one pass: an algorithm that hangs ends the process.
@@ -80,7 +78,7 @@ void IPUAlgoInterface::forEachAlgo(const Params& params, uint32_t timerType, F r
     const Watch watch(timerType);
     for (const std::string& name : VYNDataUtils::splitStrToTypeVec(params->get("capture_algo_list"))) {
         const AlgoType type = algoStringToType(name);
-        if (type < 1 || type > kLastAlgo) continue;
+        if (type < 1 || type >= kAlgoTableSize) continue;
         thread->currentAlgo = type;
         run(name, type, entryOf(type));
     }
@@ -116,7 +114,7 @@ void IPUAlgoInterface::uninit(Params params) {
 }
 
 bool IPUAlgoInterface::process(Params params) {
-    bool isDone = true;
+    bool hasRun = false, isDone = true;
     VYN_TRACE("IPUAlgoInterface::process");
     VYN_LOGI(ALGO_INTERFACE, "IPUAlgoInterface::process start");
     forEachAlgo(params, VYN_TIMER_PROCESS,
@@ -128,6 +126,7 @@ bool IPUAlgoInterface::process(Params params) {
                     }
                     if (m_initFlag[type] > 0 && entry->process) {
                         const AutoTimeCalculater timer(name, -1, 0);
+                        hasRun = true;
                         if (const int status = entry->process(params); status != 0) {
                             VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, type, status, false);
                             isDone = false;
@@ -137,7 +136,7 @@ bool IPUAlgoInterface::process(Params params) {
                              name.c_str(), static_cast<int>(type), m_initFlag[type]);
                 });
     VYN_LOGI(ALGO_INTERFACE, "IPUAlgoInterface::process end");
-    return isDone;
+    return hasRun && isDone;
 }
 
 }  // namespace android

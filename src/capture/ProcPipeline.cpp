@@ -14,6 +14,9 @@ namespace android::pipeline {
 namespace {
 
 constexpr uint32_t kFirstSubAlgo = 1001, kLastSubAlgo = 2117;
+#define SUB_ALGO(number, enumerator, name, code) \
+    static_assert(number <= kLastSubAlgo, name " would never run: raise kLastSubAlgo");
+#include <pictral/names/SubAlgoTypes.def>
 
 template <size_t n>
 std::string nameIn(const char (&field)[n]) {

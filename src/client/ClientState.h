@@ -28,6 +28,7 @@ namespace android {
 constexpr int kFrameworkErrorKey = 10000;
 enum FrameworkError { FRAMEWORK_NO_MANAGER = 1, FRAMEWORK_NO_ALGORITHMS = 2, FRAMEWORK_NO_ALGO_LIBRARY = 5 };
 void reportFrameworkError(FrameworkError error);
+bool lacksAlgoLibrary();  // the manager was made without it
 
 // A preview initialisation's promise to initialise the capture side later. The record belongs to the list until the
 // preview side's notice comes; abandon makes a late notice harmless.

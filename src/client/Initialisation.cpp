@@ -93,6 +93,14 @@ int camVynWrapperInit(const KV& params, const KV& vendorTags, const object_info_
         // The captures' part comes later, perhaps beside a capture that reads them.
         if (g_manager) g_manager->keepVendorTags(vendorTags);
         VYNSimulation::keepVendorTags(vendorTags);
+        if (saved && g_manager && g_pGoverner) {  // a photo may be stored before
+            const std::lock_guard lock(*g_manager);
+            init_info info;
+            info.params = params;
+            info.vendorTags = vendorTags;
+            info.staticMetadata = staticMetadata;
+            g_pGoverner->init(info);
+        }
         result = camVynPreviewInit(nullptr, params, config, vendorTags, staticMetadata, extra);
         if (result != 0 && saved) SavedInits::remove(saved);
     }

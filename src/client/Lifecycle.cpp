@@ -18,6 +18,7 @@
 #include <dlfcn.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <mutex>
 #include <utility>
 
@@ -34,6 +35,8 @@ namespace {
 
 constexpr char kAlgoLibrary[] = "/odm/lib64/libquillalgos.so";
 constexpr char kMemtrackLibrary[] = "/odm/lib64/libquillmemtrack.so";
+
+std::atomic<bool> g_lacksAlgoLibrary{false};
 
 void openMemtracker() {
     if (vynGetDebugPropInt("vendor.kelmar.camera.debug.memtracker.dump") == 0) return;
@@ -76,6 +79,7 @@ void publish(T*& global, T* object) {
 }
 
 void createManager(const CreateChoice& choice, VYNDataCallback data, VYNBoostCallback event, int userId) {
+    g_lacksAlgoLibrary = !g_pVYNInterfaceLibHandle;
     const bool mayDefer = choice.version == "VYNVersion6";
     if (!mayDefer && choice.version != "VYNVersion5") {
         publish<VYNManagerBase>(g_manager,
@@ -113,6 +117,8 @@ void closeSharedLibraries() {
 void reportFrameworkError(FrameworkError error) {
     VYNErrorCode::setErrorCode(ERROR_MAP_FRAMEWORK, kFrameworkErrorKey, error, true);
 }
+
+bool lacksAlgoLibrary() { return g_lacksAlgoLibrary; }
 
 void custom_notify_callback(int, const KV& params) {
     VYN_LOGI(LOGIC, "custom_notify_callback");

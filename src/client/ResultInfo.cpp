@@ -5,6 +5,7 @@
 
 #include "base/VYNErrorCode.h"
 #include "base/VYNPlatform.h"
+#include "client/ClientState.h"
 #include "model/PixelFormats.h"
 
 #include <type_traits>
@@ -183,6 +184,7 @@ void camVynSetResultInfo(const callback_data_t& result, int msgType, KV& out, co
     covertResultInfo2Vector(out, info);
     if (decision) out.insert(out.end(), decision->begin(), decision->end());
     const std::string times = appendParams(result.params, out);
+    if (msgType == CALLBACK_MSG_CAPTURE_RESULT && lacksAlgoLibrary()) reportFrameworkError(FRAMEWORK_NO_ALGO_LIBRARY);
     appendErrorCodes(out);
     if (!times.empty()) out.push_back({"resultinfo_vyn_proc_times", times});
 }

@@ -68,6 +68,13 @@ public:
     void endOpenCapture() override;
     void stop() override;
 
+    // ---- live captures of companion libraries, which know the governor. The manager's results; -1: there is none. The
+    // first waits until the manager is free, which it is again after one of the others.
+    int sendStartCapture(const KV& params, int simulation);
+    int sendProcessImages(const KV& params, const std::vector<image_info_t>& images,
+                          const std::vector<std::string>& algos, slogan_info_v& watermark, int simulation);
+    int sendCancelProcess(const KV& params, const std::vector<image_info_t>& images);
+
 private:
     using JobPtr = std::shared_ptr<DeferJob>;
     using Jobs = std::vector<JobPtr>;
@@ -101,6 +108,8 @@ private:
     bool concernsAnotherCapture(const KV& params);
     bool concernsAnotherRecording(const KV& params);
     void forgetLiveCapture();
+    void beginPause();
+    bool endPause();  // false: there was none
     void preInitialise(const KV& params, int simulation, int64_t sequence);
     bool isKnownJob(int64_t jobId);
     void decideCacheLimit(const KV& params);
@@ -111,7 +120,6 @@ private:
     // the store
     void readDeferJobFromDiskIfNeed();
     bool isOTAUpgraded();
-    void markStoreIfNeed();
     void reportErrorDeferJob(const JobInfo& job, DeferJobFailedReason reason, Afterwards& after);
     JobPtr createDeferJobInstance(const JobInfo& job);
     void getJobInfoFromDisk(KV& answer);
@@ -140,6 +148,7 @@ private:
     void setReadyJobLocked(const JobPtr& job);
     bool allowNextJobLocked();
     bool isInManagerLocked(int64_t jobId);
+    bool mayJoinLocked(const DeferJob& next);
     JobPtr getReadyJobLocked();
     void setParallelJobInfoLocked(DeferJob& job);
     JobPtr getJobFromExecutingJobsLocked(int64_t jobId, int64_t sequence);
@@ -169,9 +178,10 @@ private:
     IDeferJobListener* mpDeferJobListener = nullptr;
     IPreProcessorResultCallback* mpPreProcessResultCallback = nullptr;
 
-    std::mutex mRecordMutex;     // one call of a recorded capture at a time; over the next three
+    std::mutex mRecordMutex;     // one call of a recorded capture at a time; over the next four
     JobPtr mpStorageJob;         // the one being recorded
     int64_t mStartIdentity = 0;  // which it has until its first frame
+    bool mIsBurst = false;
     bool mForceStart = false;
     std::future<void> mPreAllocation;
     std::atomic<bool> mAppStartCaptureArrived{false};  // a capture was started, and not yet requested or cancelled
@@ -180,8 +190,7 @@ private:
     std::atomic<uint64_t> mMemSize{0};  // frame bytes of the capture being recorded
     std::atomic<uint32_t> mCaptureTimes{0};
 
-    std::mutex mDiskMutex;      // while the stored jobs are read, which happens once
-    bool mLacksMarker = false;  // under it
+    std::mutex mDiskMutex;  // while the stored jobs are read, which happens once
     std::atomic<bool> mDiskJobsLoaded{false};
 
     std::mutex mJobMutex;  // over the members below

@@ -16,6 +16,7 @@
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 namespace android {
@@ -26,6 +27,11 @@ constexpr int64_t kMuchMemory = 14'000'000'000;
 
 int readSwitch(const char* name) {
     return VYNJsonParser::getJsonValue<int>(std::string("com.kelmar.vyn.decide.cache.num.by.") + name, 0, "");
+}
+
+// Then its pictures and frames may have identities of their own.
+bool isOfBurst(const KV& params) {
+    return VYNParamsHolder::get(params, "burst_shot", false) || getValue(params, "burst_capture_type", 0) >= 1;
 }
 
 // The frames that the reference-frame entry kept of a capture that is given up.
@@ -95,10 +101,8 @@ int VYNDeferJobGoverner::startCapture(const KV& params, int simulation) {
             mJobs.push_back(job);
         }
         mpStorageJob = job;
-        // The pictures of a burst may have identities of their own.
-        const bool isBurst =
-            VYNParamsHolder::get(params, "burst_shot", false) || getValue(params, "burst_capture_type", 0) >= 1;
-        mStartIdentity = isBurst ? 0 : getValue(params, "identity", 0);
+        mIsBurst = isOfBurst(params);
+        mStartIdentity = mIsBurst ? 0 : getValue(params, "identity", 0);
         VYN_LOGI(LOGIC, "deferJobGoverner startCapture mStorageJob %p", job.get());
         mForceStart = getValue(params, "force_start", 0) != 0;
         VYN_LOGI(LOGIC, "isForceStart=%d, isLivePhoto = %d", mForceStart, getValue(params, "livephoto_enable", 0) != 0);
@@ -158,9 +162,9 @@ int VYNDeferJobGoverner::addFrame(const std::vector<image_info_t>& images, const
         return -1;
     }
     if (concernsAnotherRecording(params)) return -1;
-    // Two jobs with one identity would share a directory, and neither would be whole.
+    // Two jobs with one identity would share a directory, and neither would be whole. To a burst it is a late frame.
     if (const int64_t identity = getValue(params, "identity", 0);
-        mpStorageJob->getJobInfo().jobId == 0 && isKnownJob(identity)) {
+        identity != mpStorageJob->getJobInfo().jobId && isKnownJob(identity)) {
         VYN_LOGE(LOGIC, "identity %ld belongs to another job", identity);
         return -1;
     }
@@ -178,7 +182,7 @@ int VYNDeferJobGoverner::addFrame(const std::vector<image_info_t>& images, const
 bool VYNDeferJobGoverner::concernsAnotherRecording(const KV& params) {
     const int64_t jobId = mpStorageJob->getJobInfo().jobId, open = jobId == 0 ? mStartIdentity : jobId;
     const int64_t identity = getValue(params, "identity", 0);
-    if (isSameCapture(identity, open)) return false;
+    if (isSameCapture(identity, open) || (mIsBurst && isOfBurst(params))) return false;
     VYN_LOGE(LOGIC, "a call for %ld, but %ld is recorded", identity, open);
     return true;
 }
@@ -223,7 +227,6 @@ int VYNDeferJobGoverner::processImage(const KV& params, const std::vector<image_
     preAllocateRaw16Buffers(capture);
     const bool isFilled = job->fillJob(capture);
     watermark.reset();  // the job has its blocks
-    markStoreIfNeed();
     if (isFilled) decideCacheLimit(params);
     if (isFilled && saveRecorded(job, after)) {
         const std::lock_guard lock(mJobMutex);
@@ -295,9 +298,13 @@ void VYNDeferJobGoverner::preAllocateRaw16Buffers(const CaptureData& capture) {
         height = desc.height;
     }
     if (count == 0) return;
-    mPreAllocation = std::async(std::launch::async, [=] {
-        VYNBufferPool::getInstance().preAllocate(width, height, kRaw16, kImageUsage, count);
-    });
+    try {
+        mPreAllocation = std::async(std::launch::async, [=] {
+            VYNBufferPool::getInstance().preAllocate(width, height, kRaw16, kImageUsage, count);
+        });
+    } catch (const std::system_error&) {
+        VYN_LOGW(LOGIC, "no thread is left: the buffers are made when the job is read");
+    }
 }
 
 // ---- cancel

@@ -57,15 +57,20 @@ void dngWrapperUnLoadLib() {
     VYN_LOGI(ALGO_DNG, "close DngSdkWrapper handle");
 }
 
-// The companion gives no status; it is told by the file.
+// The companion closes the descriptor and gives no status; it is told by the file. -1: written; else a descriptor of
+// the file, which is still empty.
 template <class F>
 int encodeCompressed(F* encode, int fd, const PictralData* data, void* codecBuffer) {
     const int file = dup(fd);
+    if (file < 0) return fd;
+    const off_t start = lseek(file, 0, SEEK_CUR);
     encode(fd, data, codecBuffer);
     struct stat status;
-    const bool isEmpty = fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_size == 0;
-    if (file >= 0) close(file);
-    return isEmpty ? -1 : 0;
+    if (fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_size == 0 &&
+        lseek(file, start, SEEK_SET) == start)
+        return file;
+    close(file);
+    return -1;
 }
 
 }  // namespace
@@ -96,13 +101,18 @@ int dngCodecUnRegister() {
 
 int dngCodecProcess(const int& fd, const unsigned& width, const unsigned& height, const PictralData* data,
                     void* codecBuffer) {
+    int file = fd;
     if (readIsCompressed()) {
         std::unique_lock lock(gDngSdkWrapper.mutex);
         const auto encode = gDngSdkWrapper.encode;
         lock.unlock();
-        if (encode) return encodeCompressed(encode, fd, data, codecBuffer);
+        if (encode) {
+            file = encodeCompressed(encode, fd, data, codecBuffer);
+            if (file < 0) return 0;
+            VYN_LOGW(ALGO_DNG, "no compressed DNG, an uncompressed one is written");
+        }
     }
-    return DNGCreator().dngUncompressedEncode(fd, width, height, *data, static_cast<AHardwareBuffer*>(codecBuffer));
+    return DNGCreator().dngUncompressedEncode(file, width, height, *data, static_cast<AHardwareBuffer*>(codecBuffer));
 }
 
 }  // namespace android

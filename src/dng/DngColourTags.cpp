@@ -1,7 +1,5 @@
 #include "dng/DngBuild.h"
 
-#include <pictral/VYNCoreLog.h>
-
 #include <system/camera_metadata.h>
 
 namespace android {
@@ -59,25 +57,8 @@ bool DngBuild::addProfile(DngIfd ifd) {
 }
 
 bool DngBuild::addNoiseProfile() {
-    constexpr uint8_t kPlanes[] = {0, 1, 2};
-    const size_t filters = mIsMonochrome ? 1 : 4, planes = mIsMonochrome ? 1 : 3;
-    const auto noise = ofShot<double>(ANDROID_SENSOR_NOISE_PROFILE);
-    if (noise.empty()) {
-        VYN_LOGW(ALGO_DNG, "No noise profile found in result metadata.  Image quality may be reduced.");
-        return true;
-    }
-    if (noise.size() != 2 * filters) {
-        VYN_LOGW(ALGO_DNG,
-                 "Invalid entry count %zu for noise profile returned in characteristics, no noise profile tag "
-                 "written...",
-                 noise.size());
-        return true;
-    }
-    std::vector<double> profile(2 * planes);
-    if (generateNoiseProfile(noise, mFilterColours, {kPlanes, planes}, profile.data()) == 0)
-        return add(DNG_IFD_MAIN, tag::NoiseProfile, profile);
-    VYN_LOGW(ALGO_DNG, "Error converting coefficients for noise profile, no noise profile tag written...");
-    return true;
+    const std::vector<double> profile = noiseProfile(mCreator.mResults, mIsMonochrome, mFilterColours);
+    return profile.empty() || add(DNG_IFD_MAIN, tag::NoiseProfile, profile);
 }
 
 }  // namespace android

@@ -2,30 +2,11 @@
 
 #include "base/VYNText.h"
 
-#include <pictral/VYNCoreLog.h>
-
 #include <system/camera_metadata.h>
-
-#include <algorithm>
-#include <cmath>
-#include <cstring>
 
 namespace android {
 
 namespace tag = vyn_img_utils::tag;
-
-namespace {
-
-// The first one that is not below the value.
-uint16_t standardIso(int64_t value) {
-    constexpr uint16_t kStandard[] = {50,   64,   80,   100,  125,  160,  200,  250,  320,  400,  500,    640,   800,
-                                      1000, 1250, 1600, 2000, 2500, 3200, 4000, 5000, 6400, 8000, 10'000, 12'800};
-    const auto* found = std::lower_bound(std::begin(kStandard), std::end(kStandard) - 1, value);
-    VYN_LOGD(ALGO_DNG, "after iso_range %d", *found);
-    return *found;
-}
-
-}  // namespace
 
 // The main directory has them for readers of plain TIFF, the other one for those of EXIF data.
 bool DngBuild::addExposure() { return addExposureTime() && addIso() && addBaselineExposure() && addLens(); }
@@ -39,40 +20,9 @@ bool DngBuild::addExposureTime() {
 }
 
 bool DngBuild::addIso() {
-    constexpr int kFirstMakerScene = 100;
-    const auto sensitivity = ofShot<int32_t>(ANDROID_SENSOR_SENSITIVITY);
-    const auto boosts = ofShot<int32_t>(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST);
-    const auto scenes = ofShot<uint8_t>(ANDROID_CONTROL_SCENE_MODE);
-    const auto range = ofCamera<int32_t>(ANDROID_SENSOR_INFO_SENSITIVITY_RANGE);
-    if (sensitivity.empty() || boosts.empty() || scenes.empty() || range.empty()) return missing(tag::ISOSpeedRatings);
-    if (sensitivity[0] < 0) {
-        VYN_LOGE(ALGO_DNG, "Negative ISO value");
-        return false;
-    }
-    if (sensitivity[0] > UINT16_MAX) VYN_LOGW(ALGO_DNG, "ISO value overflows UINT16_MAX, clamping to max");
-    const int32_t measured = std::min<int32_t>(sensitivity[0], UINT16_MAX);
-    const int64_t boosted = int64_t{boosts[0]} * measured;
-    VYN_LOGD(ALGO_DNG, "sceneModeVal: %d, meta iso: %d, boost: %d, tempIso: %d, exifISO: %d, minISO: %d", scenes[0],
-             measured, boosts[0], saturate<int32_t>(boosted), saturate<int32_t>(std::round(boosted / 10'000.0) * 100),
-             range[0]);
-    int64_t iso = measured;
-    if (scenes[0] >= kFirstMakerScene) iso = boosted / 100 <= range[0] ? 50 : boosted / 200;
-    iso = standardIso(iso);
-
-    // Some cameras go further in the professional mode.
-    constexpr char kWider[] = "com.kelmar.pro.extension.iso.range";
-    const camera_metadata* const camera = mCreator.mCharacteristics.get();
-    void* data = nullptr;
-    size_t count = 0;
-    VYNMetadata::getMetadata(camera, *mCreator.mTagNames, kWider, &data, &count);
-    std::vector<int32_t> wider(count);
-    wider.resize(VYNMetadata::getRecord(camera, *mCreator.mTagNames, kWider, wider.data(), 4 * count) / 4);
-    const auto limits = wider.empty() ? range : std::span<const int32_t>(wider);
-    iso = std::min<int64_t>(iso, limits.back());
-    VYN_LOGD(ALGO_DNG, "dataCount: %ld, iso_range: [%d, %d], iso: %d", static_cast<long>(limits.size()), limits.front(),
-             limits.back(), static_cast<int>(iso));
-    const auto shown = static_cast<uint16_t>(iso);
-    return shorts(DNG_IFD_MAIN, tag::ISOSpeedRatings, {shown}) && shorts(DNG_IFD_EXIF, tag::ISOSpeedRatings, {shown});
+    const auto iso = isoRating(mCreator.mCharacteristics.get(), mCreator.mResults, *mCreator.mTagNames);
+    if (!iso) return missing(tag::ISOSpeedRatings);
+    return shorts(DNG_IFD_MAIN, tag::ISOSpeedRatings, {*iso}) && shorts(DNG_IFD_EXIF, tag::ISOSpeedRatings, {*iso});
 }
 
 bool DngBuild::addBaselineExposure() {

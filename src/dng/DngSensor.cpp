@@ -1,5 +1,7 @@
 #include "dng/DngSensor.h"
 
+#include "base/VYNText.h"
+
 #include <pictral/VYNCoreLog.h>
 
 #include <system/camera_metadata.h>
@@ -129,6 +131,55 @@ bool exposureFraction(int64_t nanoseconds, uint32_t (&fraction)[2]) {
     return true;
 }
 
+namespace {
+
+// The first one that is not below the value.
+uint16_t standardIso(int64_t value) {
+    constexpr uint16_t kStandard[] = {50,   64,   80,   100,  125,  160,  200,  250,  320,  400,  500,    640,   800,
+                                      1000, 1250, 1600, 2000, 2500, 3200, 4000, 5000, 6400, 8000, 10'000, 12'800};
+    const auto* found = std::lower_bound(std::begin(kStandard), std::end(kStandard) - 1, value);
+    VYN_LOGD(ALGO_DNG, "after iso_range %d", *found);
+    return *found;
+}
+
+}  // namespace
+
+std::optional<uint16_t> isoRating(const camera_metadata* camera, const camera_metadata* shot,
+                                  const VYNVendorTagMap& tags) {
+    constexpr int kFirstMakerScene = 100;
+    const auto sensitivity = metadataValues<int32_t>(shot, ANDROID_SENSOR_SENSITIVITY);
+    const auto boosts = metadataValues<int32_t>(shot, ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST);
+    const auto scenes = metadataValues<uint8_t>(shot, ANDROID_CONTROL_SCENE_MODE);
+    const auto range = metadataValues<int32_t>(camera, ANDROID_SENSOR_INFO_SENSITIVITY_RANGE);
+    if (sensitivity.empty() || boosts.empty() || scenes.empty() || range.empty()) return std::nullopt;
+    if (sensitivity[0] < 0) {
+        VYN_LOGE(ALGO_DNG, "Negative ISO value");
+        return std::nullopt;
+    }
+    if (sensitivity[0] > UINT16_MAX) VYN_LOGW(ALGO_DNG, "ISO value overflows UINT16_MAX, clamping to max");
+    const int32_t measured = std::min<int32_t>(sensitivity[0], UINT16_MAX);
+    const int64_t boosted = int64_t{boosts[0]} * measured;
+    VYN_LOGD(ALGO_DNG, "sceneModeVal: %d, meta iso: %d, boost: %d, tempIso: %d, exifISO: %d, minISO: %d", scenes[0],
+             measured, boosts[0], saturate<int32_t>(boosted), saturate<int32_t>(std::round(boosted / 10'000.0) * 100),
+             range[0]);
+    int64_t iso = measured;
+    if (scenes[0] >= kFirstMakerScene) iso = boosted / 100 <= range[0] ? 50 : boosted / 200;
+    iso = standardIso(iso);
+
+    // Some cameras go further in the professional mode.
+    constexpr char kWider[] = "com.kelmar.pro.extension.iso.range";
+    void* data = nullptr;
+    size_t count = 0;
+    VYNMetadata::getMetadata(camera, tags, kWider, &data, &count);
+    std::vector<int32_t> wider(count);
+    wider.resize(VYNMetadata::getRecord(camera, tags, kWider, wider.data(), 4 * count) / 4);
+    const auto limits = wider.empty() ? range : std::span<const int32_t>(wider);
+    iso = std::min<int64_t>(iso, limits.back());
+    VYN_LOGD(ALGO_DNG, "dataCount: %ld, iso_range: [%d, %d], iso: %d", static_cast<long>(limits.size()), limits.front(),
+             limits.back(), static_cast<int>(iso));
+    return static_cast<uint16_t>(iso);
+}
+
 float baselineExposure(const camera_metadata* shot, const VYNVendorTagMap& tags, float given) {
     if (std::fabs(given) > std::numeric_limits<float>::epsilon()) {
         VYN_LOGI(ALGO_DNG, "get baselineExposure from KEY_DNG_BASELINE_EXPOSURE, baselineExposure: %f", given);
@@ -163,6 +214,27 @@ int generateNoiseProfile(std::span<const double> filterNoise, const uint8_t* fil
         return BAD_VALUE;
     }
     return 0;
+}
+
+std::vector<double> noiseProfile(const camera_metadata* shot, bool isMonochrome, const uint8_t* filterColours) {
+    constexpr uint8_t kPlanes[] = {0, 1, 2};
+    const size_t filters = isMonochrome ? 1 : 4, planes = isMonochrome ? 1 : 3;
+    const auto noise = metadataValues<double>(shot, ANDROID_SENSOR_NOISE_PROFILE);
+    if (noise.empty()) {
+        VYN_LOGW(ALGO_DNG, "No noise profile found in result metadata.  Image quality may be reduced.");
+        return {};
+    }
+    if (noise.size() != 2 * filters) {
+        VYN_LOGW(ALGO_DNG,
+                 "Invalid entry count %zu for noise profile returned in characteristics, no noise profile tag "
+                 "written...",
+                 noise.size());
+        return {};
+    }
+    std::vector<double> profile(2 * planes);
+    if (generateNoiseProfile(noise, filterColours, {kPlanes, planes}, profile.data()) == 0) return profile;
+    VYN_LOGW(ALGO_DNG, "Error converting coefficients for noise profile, no noise profile tag written...");
+    return {};
 }
 
 // ---- lens

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <vector>
 
 namespace android {
 
@@ -51,6 +52,9 @@ vyn_img_utils::CfaLayout convertCFAEnumToOpcodeLayout(uint8_t arrangement);
 
 // In seconds. False, and logged: there is no such fraction.
 bool exposureFraction(int64_t nanoseconds, uint32_t (&fraction)[2]);
+// As cameras show it. Nothing: the metadata don't tell.
+std::optional<uint16_t> isoRating(const camera_metadata* camera, const camera_metadata* shot,
+                                  const VYNVendorTagMap& tags);
 // How much brighter than the samples the picture is meant to be, in steps of two. A given value counts unless it is 0.
 float baselineExposure(const camera_metadata* shot, const VYNVendorTagMap& tags, float given);
 
@@ -60,6 +64,8 @@ float baselineExposure(const camera_metadata* shot, const VYNVendorTagMap& tags,
 // colour has none.
 int generateNoiseProfile(std::span<const double> filterNoise, const uint8_t* filterColours,
                          std::span<const uint8_t> planes, double* out);
+// The same for all colours of a shot; empty, and logged, without.
+std::vector<double> noiseProfile(const camera_metadata* shot, bool isMonochrome, const uint8_t* filterColours);
 
 // ---- lens
 

@@ -360,8 +360,7 @@ ExifMetadata exifMetadata(const PictralData& data) {
 }
 
 void fillExifDevice(VYNExifData* exif) {
-    for (const char* name : {"ro.vendor.kelmar.market.enname", "ro.vendor.kelmar.market.name",
-                             "ro.kelmar.market.enname", "ro.kelmar.market.name", "ro.product.model"}) {
+    for (const char* name : kModelNames) {
         setText(exif->exif_model, vynGetProp(name));
         if (exif->exif_model[0]) break;
     }

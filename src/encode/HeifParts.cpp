@@ -29,8 +29,6 @@
 namespace android {
 namespace {
 
-constexpr int kEncodeHeif = 18;  // message to the client
-
 void copyWatermarkImage(WatermarkCaptureImage& watermark) {
     const HighSamples samples(watermark.image);
     const PlaneLock lock(watermark.image, kLockRead);
@@ -135,7 +133,7 @@ void requestHeif(VYNDataCallback callback, AHardwareBuffer* image, bool isOverla
     request[0].heifInfo.fd = fd;
     request[0].params.push_back(
         {"heic_src_buf_type", isOverlay ? "heic_src_buf_type_overlay" : "heic_src_buf_type_capture"});
-    callback(kEncodeHeif, request, nullptr, {});
+    callback(CALLBACK_MSG_HEIF_CODEC, request, nullptr, {});
 }
 
 }  // namespace

@@ -197,15 +197,15 @@ void JpegEncode::addGainMap(AHardwareBuffer*& jpeg) {
     const bool isUltraHdr = info && data->param("ultra_hdr_enable", false) &&
                             ((info->pGainmap && info->pGainmap->image) || data->param("dolby_enable", false));
     if (!hasLocalMap && !isUltraHdr) return;
-    // A map of three channels, made of the picture, has a pixel for 16 of its.
-    size_t mapBytes = size_t{3} * mImage.width * mImage.height / 16;
-    if (hasLocalMap)
-        mapBytes = gGainMapEncodingBuffer->data.size();
-    else if (info->pGainmap && info->pGainmap->image)
-        mapBytes = size_t{info->pGainmap->image->stride} * info->pGainmap->image->height;
+    size_t mapBytes = hasLocalMap ? gGainMapEncodingBuffer->data.size() : 0;
+    if (isUltraHdr) {
+        const buffer_info_t* const map = info->pGainmap ? info->pGainmap->image : nullptr;
+        // One of three channels, made of the picture, has a pixel for 16 of its.
+        const size_t own = map ? size_t{map->stride} * map->height : size_t{3} * mImage.width * mImage.height / 16;
+        mapBytes = std::max(mapBytes, own);
+    }
     makeRoomForGainMap(jpeg, mapBytes);
-    const int status = hasLocalMap ? VYNUltraHdr::jpegrCodec(data, jpeg, gGainMapEncodingBuffer, 0)
-                                   : VYNUltraHdr::jpegrCodec(data, jpeg, nullptr, callerType);
+    const int status = VYNUltraHdr::jpegrCodec(data, jpeg, hasLocalMap ? gGainMapEncodingBuffer : nullptr, callerType);
     if (status != 0) VYN_LOGE(ALGO_INTERFACE, "no gain map in the JPEG, status: %d", status);
 }
 

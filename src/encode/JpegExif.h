@@ -31,6 +31,9 @@ public:
 };
 
 // Values that raw files carry, too.
+constexpr const char* kModelNames[] = {  // properties; the first one that is set counts
+    "ro.vendor.kelmar.market.enname", "ro.vendor.kelmar.market.name", "ro.kelmar.market.enname",
+    "ro.kelmar.market.name", "ro.product.model"};
 void fillExifDevice(VYNExifData* exif);                                // model and manufacturer
 void fillExifCaptureTime(VYNExifData* exif, const PictralData& data);  // local time, milliseconds, offset
 void fillExifGps(VYNExifData* exif, const PictralData& data);  // hasGpsPosition and hasGpsTime (UTC) say what is known
@@ -53,7 +56,8 @@ unsigned char* prepareExifData(VYNExifData* exif, unsigned& exifLength, unsigned
 
 // ---- segments of a finished JPEG
 
-ExifRef findExif(const uint8_t* jpeg, size_t size);  // whatever stands before it; null without readable data
+ExifRef findExif(const uint8_t* jpeg, size_t size);     // whatever stands before it; null without readable data
+bool hasJpegPicture(const uint8_t* jpeg, size_t size);  // not just a head
 
 // Both work on the codecSize bytes in the buffer and update codecSize. A JPEG that can't be read stays as it was.
 void rewriteExifDataInJpeg(PictralData* data, AHardwareBuffer* jpeg);
@@ -82,6 +86,8 @@ using android::fillLocalAWBDebugDataInJpegBuffer;
 using android::fillMakerNote;
 using android::findExif;
 using android::getSrcImageExifLen;
+using android::hasJpegPicture;
+using android::kModelNames;
 using android::prepareExifData;
 using android::releaseExifDataMem;
 using android::rewriteExifDataInJpeg;

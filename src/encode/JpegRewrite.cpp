@@ -189,6 +189,15 @@ ExifRef findExif(const uint8_t* jpeg, size_t size) {
     return nullptr;
 }
 
+bool hasJpegPicture(const uint8_t* jpeg, size_t size) {
+    View rest{jpeg, size}, content;
+    uint8_t marker = 0;
+    if (!takeSegment(rest, marker, content) || marker != SOI) return false;
+    while (marker != SOS && takeSegment(rest, marker, content)) {
+    }
+    return marker == SOS && rest.size > 2 && (rest.data[0] != 0xFF || rest.data[1] == 0);
+}
+
 ExifData* JPEGData::exif() const {
     for (const Segment& segment : segments)
         if (segment.exif) return segment.exif.get();

@@ -237,9 +237,12 @@ public:
         main.codecSize = codecSize;
         text.image.imageBuffer = textJpeg;
         text.codecSize = mTextSize;
+        // The buffer may hold a former picture, which counts as this one if the library writes nothing.
+        if (const PlaneLock lock(out, kLockReadWrite); lock) lock.planes.planes[0].data[0] = 0;
         if (joinJpeg(&main, &text, vertices, data->superTextJoinParam, out) == -1 || main.codecSize <= 0) return false;
         codecSize = main.codecSize;
-        return true;
+        const PlaneLock lock(out, kLockRead);
+        return lock && codecSize <= lock.planes.size && hasJpegPicture(lock.planes.planes[0].data, codecSize);
     }
 
     AHardwareBuffer* mainJpeg = nullptr;

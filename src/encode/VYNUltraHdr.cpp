@@ -152,7 +152,7 @@ int VYNUltraHdr::generateUltraHDRGainMap(VynBufferPlanes& p010, VynBufferPlanes&
     UhdrMetadata made;
     UhdrAuxData none;
     const int status = generate(&hdr, &sdr, &none, 1, &made, &map);
-    if (status != 0) {
+    if (status != 0 || !map.data) {
         VYN_LOGE(LOGIC, "generateGainMapAPI2 failed, result: %d", status);
         return -1;
     }
@@ -179,7 +179,8 @@ int VYNUltraHdr::compressUltraHDRGainMap(buffer_info_t* gainMap, VYNData* out) {
     image.width = image.lumaStride = gainMap->width;
     image.height = gainMap->height;
     UhdrCompressedImage stream;
-    const int status = compress(&image, &stream);
+    int status = compress(&image, &stream);
+    if (status == 0 && (!stream.data || stream.length <= 0)) status = -1;
     out->pData = static_cast<uint8_t*>(stream.data);
     out->iSize = stream.length;
     if (status != 0)

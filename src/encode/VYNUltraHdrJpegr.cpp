@@ -35,6 +35,13 @@ UhdrCompressedImage compressed(void* data, uint32_t length, uint32_t capacity, i
     return {data, static_cast<int32_t>(length), static_cast<int32_t>(capacity), gamut};
 }
 
+// The library may report success without having written.
+bool isWritten(const Block& block, uint32_t capacity, int32_t length) {
+    if (length > 0 && static_cast<uint32_t>(length) <= capacity && hasJpegPicture(block.get(), length)) return true;
+    VYN_LOGE(LOGIC, "encodeJPEGR gave no picture, length: %d", length);
+    return false;
+}
+
 int join(UhdrCompressedImage& jpeg, UhdrCompressedImage* gainMap, UhdrMetadata metadata, UhdrCompressedImage& out) {
     const auto encode = uhdrEntries().encode;
     const int status = encode ? encode(&jpeg, gainMap, &metadata, &out) : -1;
@@ -92,37 +99,33 @@ int joinFromImages(const PictralData& data, UhdrCompressedImage& jpeg, UhdrCompr
     return status;
 }
 
-UhdrMetadata captureMetadata(const PictralData& data, bool isUltraHdr) {
-    if (isUltraHdr) {
-        setHdrRatio(kUltraHdrBoost);
-        return ultraHdrMetadata();
-    }
+UhdrMetadata localMetadata(const PictralData& data) {
     const float own = data.pLocalHDRInfo ? data.pLocalHDRInfo->gainMapRatio : 0;
     const float ratio = own > 0 ? own : hdrRatio();
     const float boost = ratio > 1.0f ? ratio : 2.0f;
     return describe(boost, boost, ratio);
 }
 
+// An Ultra HDR capture without a map of its own has that of the local brightness, like any other.
 int joinCapture(PictralData& data, UhdrCompressedImage& jpeg, VYNBuffer* gainMapJpeg, const char* pass,
                 UhdrCompressedImage& out) {
+    const UltraHDRInfo* const info = data.pUltraHDRInfo;
     const bool isUltraHdr = data.param("ultra_hdr_enable", false);
-    const UhdrMetadata metadata = captureMetadata(data, isUltraHdr);
+    const bool hasOwnMap = isUltraHdr && hasMap(info);
+    const bool hasImages = isUltraHdr && info && data.param("dolby_enable", false) && uhdrEntries().encodeFromImages;
     UhdrCompressedImage map;
-    if (!isUltraHdr) {
-        if (!gainMapJpeg) return -1;
+    if (gainMapJpeg && !hasOwnMap && !hasImages) {
         const auto size = static_cast<uint32_t>(std::min<uint64_t>(gainMapJpeg->size, gainMapJpeg->data.size()));
         map = compressed(gainMapJpeg->data.data(), size, size, -1);
-        return join(jpeg, &map, metadata, out);
+        return join(jpeg, &map, localMetadata(data), out);
     }
-    if (hasMap(data.pUltraHDRInfo)) {
-        if (!compressMap(*data.pUltraHDRInfo->pGainmap, map)) return -1;
-        if (jpegrDebug() != 0)
-            dumpBytes(map.data, map.length, "JPEG/%s_VYN_JpegR_%s_dump_gainMap.jpg", dumpTime().c_str(), pass);
-        return join(jpeg, &map, metadata, out);
-    }
-    if (data.pUltraHDRInfo && data.param("dolby_enable", false) && uhdrEntries().encodeFromImages)
-        return joinFromImages(data, jpeg, out);
-    return join(jpeg, nullptr, metadata, out);
+    if (!isUltraHdr) return -1;
+    setHdrRatio(kUltraHdrBoost);
+    if (!hasOwnMap) return hasImages ? joinFromImages(data, jpeg, out) : join(jpeg, nullptr, ultraHdrMetadata(), out);
+    if (!compressMap(*info->pGainmap, map)) return -1;
+    if (jpegrDebug() != 0)
+        dumpBytes(map.data, map.length, "JPEG/%s_VYN_JpegR_%s_dump_gainMap.jpg", dumpTime().c_str(), pass);
+    return join(jpeg, &map, ultraHdrMetadata(), out);
 }
 
 }  // namespace
@@ -162,7 +165,7 @@ int VYNUltraHdr::jpegrCodec(PictralData* data, void* jpegBuffer, VYNBuffer* gain
     UhdrCompressedImage jpeg = compressed(picture, data->codecSize, capacity, 1);
     UhdrCompressedImage out = compressed(block.get(), 1, capacity);
     const int status = joinCapture(*data, jpeg, gainMapJpeg, pass, out);
-    if (status != 0 || out.length <= 0 || static_cast<uint32_t>(out.length) > capacity) return -1;
+    if (status != 0 || !isWritten(block, capacity, out.length)) return -1;
     VYN_LOGI(LOGIC, "encodeJPEGR result: %d, jpegrDest length: %d, sdr codecSize: %d", status, out.length,
              data->codecSize);
     memcpy(picture, block.get(), out.length);
@@ -190,7 +193,7 @@ Block compressSource(const VynBufferPlanes& image, int orientation, UhdrCompress
     }
     const auto compress = uhdrEntries().compressNv21;
     UhdrImage source = uhdrImage(image, 1);
-    if (!compress || compress(&source, &jpeg, kSourceQuality, exifBytes) != 0) {
+    if (!compress || compress(&source, &jpeg, kSourceQuality, exifBytes) != 0 || !jpeg.data) {
         VYN_LOGE(LOGIC, "compressNV21 failed!");
         return nullptr;
     }
@@ -215,7 +218,7 @@ VYNData joinSide(UhdrCompressedImage& jpeg, UhdrCompressedImage& map, const char
     }
     UhdrCompressedImage out = compressed(block.get(), 1, capacity);
     const int status = join(jpeg, &map, ultraHdrMetadata(), out);
-    if (status != 0) return {};
+    if (status != 0 || !isWritten(block, capacity, out.length)) return {};
     VYN_LOGI(LOGIC, "encodeJPEGR result: %d, jpegrDest length: %d", status, out.length);
     return {block.release(), static_cast<uint32_t>(out.length)};
 }

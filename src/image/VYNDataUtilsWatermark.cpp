@@ -11,8 +11,6 @@
 namespace android {
 namespace {
 
-constexpr int kGetQuickWatermark = 14;
-
 // The application's handler gets the addresses of the texts and of a function for its answer, both valid during the
 // call.
 slogan_info_v askForWatermark(VYNDataCallback callback, const std::vector<std::string>& texts) {
@@ -27,7 +25,7 @@ slogan_info_v askForWatermark(VYNDataCallback callback, const std::vector<std::s
     request[0].params = {{"quick_size_ptr", addressText(&texts)},
                          {"get_quick_watermark_ptr", to_string(reinterpret_cast<uintptr_t>(&getWatermarkCb))}};
     VYN_LOGI(LOGIC, "go to callback to app to get WaterMark start");
-    callback(kGetQuickWatermark, request, nullptr, {});
+    callback(CALLBACK_MSG_GET_QUICK_WATERMARK, request, nullptr, {});
     return watermark;
 }
 

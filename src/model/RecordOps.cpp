@@ -43,8 +43,7 @@ void VYNCmdThread::setUxthread(int tid, int value, VYNDataCallback callback) {
         VYN_LOGE(LOGIC, "actionSetUxThread error, callback NULL");
         return;
     }
-    constexpr int kMarkThread = 10;
-    askClient(callback, kMarkThread,
+    askClient(callback, CALLBACK_MSG_SET_UX_THREAD,
               {{"uxThreadId", std::to_string(tid)}, {"uxValue", std::to_string(value ? value + 128 : 0)}});
 }
 
@@ -55,8 +54,7 @@ void VYNMemMonitor::prepareEnv(PictralData*) {
         const std::lock_guard lock(mMutex);
         callback = mCallback;
     }
-    constexpr int kCollectGarbage = 9;
-    if (callback) askClient(callback, kCollectGarbage, {{"key_trigger_gc_times", "1"}});
+    if (callback) askClient(callback, CALLBACK_MSG_DEBUG_GC, {{"key_trigger_gc_times", "1"}});
 }
 
 }  // namespace android

@@ -141,6 +141,7 @@ int encode(HwRequest& request, AHardwareBuffer* image, AHardwareBuffer* jpeg) {
     info.dataSpace = data.param("input_buffer_dataspace", 0);
 
     offline::OfflineCameraClient& client = *encoder.client;
+    forgetEncoded(jpeg);
     const SentMetadata sent(request, "com.kelmar.vyn.tag.filter.y2j");
     if (const int result = configure(client, info, sent); result != 0) return result;
     int result = client.initOfflineRequest(sent, image, jpeg);

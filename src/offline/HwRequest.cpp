@@ -4,6 +4,7 @@
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
+#include "encode/JpegExif.h"
 #include "image/CropTags.h"
 #include "model/CameraMap.h"
 #include "model/CaptureKind.h"
@@ -172,6 +173,14 @@ bool isPortraitZoomed(const PictralData& data) {
            isPortrait3xFallback(data.pParamsHolder);
 }
 
+void forgetEncoded(AHardwareBuffer* jpeg) {
+    const PlaneLock lock(jpeg, kLockReadWrite);
+    if (!lock) return;
+    const VynBufferPlane& plane = lock.planes.planes[0];
+    if (plane.rowStride > sizeof(uint32_t))
+        memset(plane.data + plane.rowStride - sizeof(uint32_t), 0, sizeof(uint32_t));
+}
+
 std::optional<uint32_t> encodedSize(AHardwareBuffer* jpeg) {
     const PlaneLock lock(jpeg, kLockReadWrite);
     if (!lock) return std::nullopt;
@@ -179,7 +188,7 @@ std::optional<uint32_t> encodedSize(AHardwareBuffer* jpeg) {
     uint32_t size = 0;
     if (plane.rowStride <= sizeof(size)) return std::nullopt;
     memcpy(&size, plane.data + plane.rowStride - sizeof(size), sizeof(size));
-    if (size == 0 || size > plane.rowStride - sizeof(size)) {
+    if (size == 0 || size > plane.rowStride - sizeof(size) || !hasJpegPicture(plane.data, size)) {
         VYN_LOGE(HW_JPEG, "no JPEG of %u bytes in %u", size, plane.rowStride);
         return std::nullopt;
     }

@@ -64,7 +64,9 @@ bool isBinnedBokeh(const PictralData& data);  // the sensor gives half its size
 bool isBokehCropped(PictralData* data, int index);
 bool isPortraitZoomed(const PictralData& data);
 
-// The length that an encoder leaves in the last bytes of its buffer; nothing when it can't be one.
+// The length that an encoder leaves in the last bytes of its buffer; nothing when no picture of that length is there.
+// A buffer that is used again must forget its former picture before.
+void forgetEncoded(AHardwareBuffer* jpeg);
 std::optional<uint32_t> encodedSize(AHardwareBuffer* jpeg);
 
 bool isDumped(const char* property);

@@ -21,7 +21,7 @@ public:
     explicit OfflineCameraCallBacks(OfflineCameraClient* client);
     ~OfflineCameraCallBacks() override;
     void detach();  // waits for a result that is being handed over; the client's m_lock must be free
-    // The client gave a request up. A picture that comes until then still shows that the service works, if slowly.
+    // The client gave a request up. A picture that comes until then still shows that the service is fast enough.
     void acceptLatePictures(std::chrono::steady_clock::time_point end) { m_lateEnd = end; }
 
     ndk::ScopedAStatus notify(const std::vector<aidl::android::hardware::camera::device::NotifyMsg>& messages) override;

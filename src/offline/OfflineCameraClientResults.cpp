@@ -15,6 +15,7 @@ namespace {
 
 constexpr std::chrono::seconds kPatience{20};
 constexpr std::chrono::seconds kPatienceWithHanging{2};  // several steps, also of several captures, must not add up
+constexpr std::chrono::seconds kSlow{7};                 // four such steps still fit into the time of a capture
 constexpr std::chrono::milliseconds kGlance{200};        // between looks whether the service still lives
 
 }  // namespace
@@ -88,7 +89,7 @@ void OfflineCameraClient::processOfflineResult(const std::vector<OfflineCaptureR
 // All that was sent, finished or given up. A result that is being handed over is waited for in any case.
 OfflineCameraClient::InflightRequests OfflineCameraClient::takeInflightRequests() {
     m_requests.clear();  // prepared, but never sent
-    const auto latest = std::chrono::steady_clock::now() + kPatience;
+    const auto start = std::chrono::steady_clock::now(), latest = start + kPatience;
     auto end = latest;
     std::unique_lock lock(m_lock);
     const auto has = [this](State state) {
@@ -102,8 +103,10 @@ OfflineCameraClient::InflightRequests OfflineCameraClient::takeInflightRequests(
     }
     if (has(SENT)) {
         sIsHanging = isConnected();
-        if (m_callback) m_callback->acceptLatePictures(latest);
+        if (m_callback) m_callback->acceptLatePictures(start + kSlow);
         m_openedIn = 0;  // the next request gets a session that waits for nothing
+    } else if (std::chrono::steady_clock::now() > start + kSlow) {
+        sIsHanging = true;
     }
     for (const auto& [number, request] : m_inflightRequests) {
         const int status = request.state == SENT ? -ETIMEDOUT : 0;

@@ -3,10 +3,13 @@
 #include "base/VYNJsonFile.h"
 
 #include <pictral/VYNCoreLog.h>
+#include <pictral/VYNMemTrace.h>
 
 #include <json-c/json.h>
 
+#include <algorithm>
 #include <memory>
+#include <type_traits>
 
 namespace android {
 namespace {
@@ -27,38 +30,58 @@ using Json = std::unique_ptr<json_object, decltype(&json_object_put)>;
 
 // ---- one value
 
-json_object* member(json_object* object, const char* key) {
-    json_object* value = json_object_object_get(object, key);
-    if (!value) VYN_LOGI(BLOCK, "[GammaConfigParams] json_object '%s' is null", key);
-    return value;
-}
-
-void read(json_object* object, const char* key, int32_t& out) {
-    if (json_object* value = member(object, key)) out = json_object_get_int(value);
-}
-void read(json_object* object, const char* key, float& out) {
-    if (json_object* value = member(object, key)) out = static_cast<float>(json_object_get_double(value));
-}
-
 int refuseArray(const char* why) {
     VYN_LOGI(BLOCK, "[GammaConfigParams] %s", why);
     return -1;
 }
 
-int read(json_object* object, const char* key, int32_t (&out)[kGammaPoints]) {
+template <class T>
+T numberOf(json_object* value) {
+    if constexpr (std::is_same_v<T, bool>) return json_object_get_boolean(value) != 0;
+    if constexpr (std::is_same_v<T, int>) return json_object_get_int(value);
+    return static_cast<T>(json_object_get_double(value));
+}
+
+template <class T>
+T numberAt(json_object* object, const char* key, T defaultValue) {
+    if (!object || !key) {
+        VYN_LOGI(BLOCK, "[GammaConfigParams] jsonObjectPtr or tag is NULL: %p, %p", object, key);
+        return defaultValue;
+    }
+    if (json_object* value = json_object_object_get(object, key)) return numberOf<T>(value);
+    VYN_LOGI(BLOCK, "[GammaConfigParams] json_object '%s' is null", key);
+    return defaultValue;
+}
+
+template <class T>
+int numbersAt(json_object* object, const char* key, T* values, int count) {
+    if (!object || !key || !values) {
+        VYN_LOGI(BLOCK, "[GammaConfigParams] jsonObjectPtr or tag or defaultValuePtr is NULL: %p, %p, %p", object, key,
+                 values);
+        return -1;
+    }
     json_object* array = json_object_object_get(object, key);
     if (!array) return refuseArray("json_array_object is null");
     if (!json_object_is_type(array, json_type_array)) return refuseArray("Json object is not array object!!!");
-    if (json_object_array_length(array) != kGammaPoints) return refuseArray("Error Length of Json Array object!!!");
-    for (int i = 0; i < kGammaPoints; ++i) {
+    if (json_object_array_length(array) != static_cast<size_t>(std::max(count, 0)))
+        return refuseArray("Error Length of Json Array object!!!");
+    for (int i = 0; i < count; ++i) {
         json_object* value = json_object_array_get_idx(array, i);
         if (!value) {
             VYN_LOGI(BLOCK, "[GammaConfigParams] json_array_object '%s' is null", key);
             return -1;
         }
-        out[i] = json_object_get_int(value);
+        values[i] = numberOf<T>(value);
     }
     return 0;
+}
+
+template <class T>
+void read(json_object* object, const char* key, T& out) {
+    out = numberAt<T>(object, key, 0);
+}
+void read(json_object* object, const char* key, int32_t (&out)[kGammaPoints]) {
+    numbersAt(object, key, out, kGammaPoints);
 }
 
 // ---- the entries of a camera set
@@ -203,6 +226,34 @@ int GammaConfigParams::parseNofaceGammaParams(json_object* set, std::vector<Nofa
 int GammaConfigParams::parseFaceGammaParams(json_object* set, std::vector<FaceGammaParams>& out) {
     if (json_object_is_type(set, json_type_object)) return readEntries(set, "FaceGammaSet", out);
     return refuseArray("json object is NULL in FaceGamma params parser!!!");
+}
+
+int GammaConfigParams::getConfigParams(json_object* object, const char* key, int defaultValue) {
+    return numberAt(object, key, defaultValue);
+}
+float GammaConfigParams::getConfigParams(json_object* object, const char* key, float defaultValue) {
+    return numberAt(object, key, defaultValue);
+}
+bool GammaConfigParams::getConfigParams(json_object* object, const char* key, bool defaultValue) {
+    return numberAt(object, key, defaultValue);
+}
+int GammaConfigParams::getConfigParams(json_object* object, const char* key, int* values, int count) {
+    return numbersAt(object, key, values, count);
+}
+int GammaConfigParams::getConfigParams(json_object* object, const char* key, float* values, int count) {
+    return numbersAt(object, key, values, count);
+}
+
+GammaConfigParams* GammaConfigParams::mInstance = nullptr;
+
+GammaConfigParams* GammaConfigParams::getInstance() {
+    if (!mInstance) mInstance = VYN_NEW(GammaConfigParams);
+    return mInstance;
+}
+
+void GammaConfigParams::release() {
+    VYN_DELETE(mInstance);
+    mInstance = nullptr;
 }
 
 }  // namespace android

@@ -130,6 +130,8 @@ private:
 class TaskSource {
 public:
     TaskSource(FILE* file, uint64_t offset, uint64_t size);
+    // Memory that this process wrote, which is trusted; each call moves the cursor behind what it read.
+    explicit TaskSource(char*& cursor) : mFile(nullptr), mCursor(&cursor), mLeft(INT64_MAX) {}
 
     bool read(void* out, uint64_t size);
     void skip(uint64_t size);
@@ -147,6 +149,7 @@ public:
     camera_metadata* getMetadata();  // all that is left, checked
     void getImageInfo(image_info_t& image);
     void getProcessResult(ProcessDataResult& result);
+    slogan_info_t getSloganElement();
     void getSlogan(slogan_info_v& watermark);
     void getDepthMap(depth_map_data& depth);
 
@@ -158,14 +161,23 @@ public:
     void wasRead(uint64_t size) { mLeft -= size; }  // by somebody else, from the file
 
 private:
-    slogan_info_t getSloganElement();
-
     FILE* const mFile;
+    char** const mCursor = nullptr;  // in place of a file
     uint64_t mLeft;
     IOResultType mState = IO_OK;
 };
 
-// The last call failed for want of descriptors or memory, which says nothing against the files.
+inline void delineKV(char*& cursor, KV* list) { TaskSource(cursor).getList(*list); }
+inline void delinePDR(char*& cursor, ProcessDataResult* result) { TaskSource(cursor).getProcessResult(*result); }
+inline void delineSLO(char*& cursor, slogan_info_t* element) { *element = TaskSource(cursor).getSloganElement(); }
+inline void delineBLO(char*& cursor, Block* block) {  // whose data are the caller's
+    TaskSource source(cursor);
+    block->length = source.get<uint64_t>();
+    block->data = source.getBlock(block->length);
+}
+
+// The last call failed for want of descriptors or memory, or since the disk could not be read: that says nothing
+// against the files.
 bool isOutOfResources();
 
 // A task file with a sound table: every entry lies inside the file.

@@ -76,14 +76,15 @@ protected:
     standin::Phone phone;
     testalgos::Control& control = testalgos::control();
     std::unique_ptr<AlgoInterface> algos;
-    std::function<void(int type)> inCallback;
+    std::function<void(const Message& message)> inCallback;
 
     static void onData(int type, const std::vector<callback_data_t>& results, void*, const KV&) {
+        const Message message{type, results};
         {
             std::lock_guard lock(ownInstance->mMutex);
-            ownInstance->mMessages.push_back({type, results});
+            ownInstance->mMessages.push_back(message);
         }
-        if (ownInstance->inCallback) ownInstance->inCallback(type);
+        if (ownInstance->inCallback) ownInstance->inCallback(message);
     }
 
 private:

@@ -42,8 +42,8 @@ protected:
 
     Delivery() {
         makeInterface();
-        inCallback = [this](int type) {
-            if (type == 0) pictures.push_back(look(messages(0).back().results[0]));
+        inCallback = [this](const Message& message) {
+            if (message.type == 0) pictures.push_back(look(message.results[0]));
         };
     }
 
@@ -214,9 +214,9 @@ TEST_F(Delivery, ARawImageWithoutAWriterIsReported) {
 TEST_F(Delivery, AnotherApplicationsJpegIsOverwritten) {
     const auto first = photo();
     std::vector<uint8_t> jpeg;
-    inCallback = [&](int type) {
-        if (type != 0) return;
-        const callback_data_t result = messages(0).back().results[0];
+    inCallback = [&](const Message& message) {
+        if (message.type != 0) return;
+        const callback_data_t& result = message.results[0];
         const PlaneLock lock(result.image.imageBuffer, kLockRead);
         if (lock) jpeg.assign(lock.planes.planes[0].data, lock.planes.planes[0].data + result.codecSize);
     };

@@ -46,7 +46,7 @@ TEST_F(AlgoWatchdogDeathTest, EndsTheProcessWhenAnInitialisationHangs) {
 
 TEST_F(AlgoWatchdogDeathTest, LeavesCapturesAloneThatOverlap) {
     control.on(testalgos::PROCESS, ALGO_TYPE_HDR, {.delayMs = 300});
-    inCallback = [](int) { std::this_thread::sleep_for(300ms); };
+    inCallback = [](const Message&) { std::this_thread::sleep_for(300ms); };
     const auto overlap = [&] {
         std::thread other([&] {
             std::this_thread::sleep_for(350ms);  // while the first one is being delivered

@@ -5,6 +5,7 @@
 
 #include "base/VYNJsonFile.h"
 #include "base/VYNJsonParser.h"
+#include "deferred/VYNDeferJobGoverner.h"
 #include "fixtures/Chance.h"
 #include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
@@ -25,6 +26,7 @@
 using namespace testalgos;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -61,6 +63,48 @@ TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
             EXPECT_THAT(folders(), IsEmpty());
         }
     }
+}
+
+TEST_F(StoredCaptures, BecomePicturesThoughAFrameIsMissing) {
+    for (const char* name : {"common", "professional"}) {
+        SCOPED_TRACE(name);
+        deinit();
+        mode = name;
+        init();
+        const KV params = later(7, 3);
+        EXPECT_EQ(start(params), 0);
+        for (const int i : {1, 2}) EXPECT_EQ(frame(params, i), 0);
+        EXPECT_EQ(request(params), 0);
+        EXPECT_EQ(command(START, id(7)), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(picture["capture_error_code"], mode == "common" ? "82:2" : "");
+        EXPECT_EQ(command(FINISH, id(7)), 0);
+        EXPECT_EQ(number(), 0);
+    }
+}
+
+TEST_F(StoredCaptures, ComeThoughAnAlgorithmLosesThePicture) {
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [](PictralData* record) {
+                     BufferRef(std::exchange(record->vynInputBuff[0].imageBuffer, nullptr));
+                     return -12;
+                 }});
+    for (const char* name : {"common", "professional"})
+        for (const int frames : {1, 3}) {
+            SCOPED_TRACE(testing::Message() << name << " " << frames);
+            deinit();
+            mode = name;
+            init();
+            store(7, frames);
+            EXPECT_EQ(command(START, id(7)), 0);
+            const Result picture = result();
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_NEAR(picture.brightness, 100, 2);
+            EXPECT_EQ(picture["capture_error_code"], "23:-12;82:3");
+            EXPECT_EQ(command(FINISH, id(7)), 0);
+        }
+    control().on(PROCESS, ALGO_TYPE_MFLL, {});
 }
 
 TEST_F(StoredCaptures, ComeAgainUntilTheyAreConfirmed) {
@@ -170,6 +214,33 @@ TEST_F(StoredCaptures, MayBePicturesOfABurst) {
         EXPECT_EQ(result.message, PICTURE);
         EXPECT_EQ(result.identity, identity);
     }
+}
+
+TEST_F(StoredCaptures, HaveAllFramesOfABurstWhateverTheirIdentities) {
+    std::vector<int> counts;
+    control().on(
+        PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+            const auto hasImage = [](const VYNBufferInfo& slot) { return slot.imageBuffer != nullptr; };
+            counts.push_back(std::count_if(std::begin(data->vynInputBuff), std::end(data->vynInputBuff), hasImage));
+            return 0;
+        }});
+    int64_t first = 1;
+    for (const KV& burst : {KV{{"burst_shot", "true"}}, KV{{"burst_capture_type", "1"}, {"defer_job_group_id", "1"}}}) {
+        SCOPED_TRACE(burst.front().key);
+        EXPECT_EQ(start(later(first, 3, burst)), 0);
+        EXPECT_EQ(frame(later(first, 3, burst), 1), 0);
+        EXPECT_EQ(frame(later(90, 3), 9), -1) << "of another capture";
+        for (const int i : {1, 2}) EXPECT_EQ(frame(later(first + i, 3, burst), 1 + i), 0);
+        EXPECT_EQ(request(later(first, 3, burst)), 0);
+        EXPECT_EQ(command(START, id(first)), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_EQ(picture.identity, first);
+        EXPECT_EQ(picture["capture_error_code"], "");
+        command(FINISH, id(first));
+        first += 10;
+    }
+    EXPECT_THAT(counts, ElementsAre(3, 3));
 }
 
 TEST_F(StoredCaptures, MayBeTakenWhileASecondStageIsCancelled) {
@@ -565,6 +636,7 @@ TEST_F(StoredCaptures, WaitWithoutBuffers) {
                 ASSERT_EQ(camVynBufferAllocate(kWidth, kHeight, kRaw10, &frame.imageBuffer, 0x33, nullptr), 0);
                 EXPECT_EQ(add(params, frame), 0);
             }
+            if (expected > 0 && photo == 2) standin::failThreads(0, 1);  // which would make them
             EXPECT_EQ(request(params), 0);
         }
         settle();
@@ -607,6 +679,36 @@ TEST_F(StoredCaptures, KnowTheirCameraInALaterProcess) {
     EXPECT_EQ(result().message, PICTURE);
     EXPECT_EQ(command(FINISH, id(2)), 0);
     EXPECT_THAT(found, ElementsAre(kQuarter, kQuarter));
+}
+
+// Then the capture side is not initialised yet, which comes with the preview's notice.
+TEST_F(StoredCaptures, MayBeTakenBeforeThePreviewIsReady) {
+    endGoverner();
+    control().nodes["preview_fb"].initMs = 300;
+    create("VYNVersion6");
+    camVynPreviewCreate(
+        custom_notify_callback, [](int, const std::vector<callback_data_t>&, void*, const KV&) {}, nullptr, {}, true);
+    const KV both = capture(0, 1,
+                            {{"vyn_module", "1"},
+                             {"previewcfg_num_component", "1"},
+                             {"previewcfg_camera_num", "1"},
+                             {"previewcfg_component_componentname0", "preview"},
+                             {"previewcfg_component_enable0", "true"},
+                             {"previewcfg_component_masterwidth0", "64"},
+                             {"previewcfg_component_masterheight0", "48"},
+                             {"previewcfg_component_outputwidth0", "64"},
+                             {"previewcfg_component_outputheight0", "48"},
+                             {"previewcfg_component_algolist0", "preview_fb"}});
+    KV answer;
+    EXPECT_EQ(camVynWrapperInit(both, {}, {}, nullptr, answer), 0);
+    store(1, 1);
+    EXPECT_EQ(g_manager->getInitSent(), 0);
+    settle();
+    EXPECT_EQ(camVynWrapperDeinit(nullptr, both), 0);
+    camVynPreviewDestroy();
+    reopen();
+    ASSERT_EQ(command(START), 0);
+    EXPECT_EQ(result().message, PICTURE);
 }
 
 // The system's statistics know the bytes of those that wait.
@@ -753,7 +855,10 @@ TEST_F(StoredCaptures, WaitAgainAfterAStop) {
             deinit();
             mode = name;
             init();
-            control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100, .run = spoilFrames});
+            control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100, .run = [](PictralData* data) {
+                                                       spoilFrames(data);
+                                                       return 3;  // it was cancelled
+                                                   }});
             control().forgetCalls();
             store(9);
             if (!isInMemory) settle();
@@ -766,7 +871,9 @@ TEST_F(StoredCaptures, WaitAgainAfterAStop) {
             EXPECT_EQ(stops[0]["defer_job_need_check_trigger"], "1");
             EXPECT_EQ(stops[1]["stop_success"], "1");
             EXPECT_EQ(stops[1]["stop_scene"], "test");
-            EXPECT_EQ(result().message, NO_PICTURE);
+            const Result end = result();
+            EXPECT_EQ(end.message, NO_PICTURE);
+            EXPECT_EQ(end["capture_error_code"], "") << "a stop is no failure";
 
             control().on(PROCESS, ALGO_TYPE_MFLL, {});
             EXPECT_EQ(command(START, id(9)), 0);
@@ -810,6 +917,34 @@ TEST_F(StoredCaptures, CanBeStoppedAtAnyMoment) {
     EXPECT_EQ(command(DELETE, id(7)), 0);
 }
 
+// A stored one may be ahead of live ones on the way, and must not stand still there.
+TEST_F(StoredCaptures, PauseAfterTheLiveOnes) {
+    store(1);
+    settle();
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 50});
+    for (const int64_t live : {2, 3}) take(live, 4);
+    EXPECT_EQ(command(START, id(1)), 0);
+    EXPECT_EQ(command(PAUSE), 0);
+    for (std::set<int64_t> missing = {2, 3}; !missing.empty();) missing.erase(result().identity);
+    EXPECT_EQ(command(STOP), 0);
+}
+
+TEST_F(StoredCaptures, PauseOnceTheLiveOnesAreThere) {
+    store(1);
+    settle();
+    inCallback = [&](int64_t identity) {
+        if (identity != 2) return;
+        control().forgetCalls();
+        EXPECT_EQ(command(START, id(1)), 0);
+        EXPECT_EQ(command(PAUSE), 0);
+    };
+    take(2, 3);
+    EXPECT_EQ(result().identity, 2);
+    EXPECT_FALSE(control().waitForCall("process mfll", std::chrono::milliseconds(200)));
+    EXPECT_EQ(command(RESUME), 0);
+    EXPECT_EQ(result().identity, 1);
+}
+
 // Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
 // neither its picture nor its way.
 TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
@@ -835,6 +970,32 @@ TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
 }
 
 // One thread takes live and stored captures, as a camera application does, another one has the stored ones processed.
+TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
+    auto& governer = dynamic_cast<VYNDeferJobGoverner&>(*g_pGoverner);
+    std::atomic<int> pictures = 0;
+    inCallback = [&](int64_t) { ++pictures; };
+    for (const bool isCancelled : {false, true}) {
+        store(1);
+        const KV params = capture(2, 2);
+        ASSERT_EQ(governer.sendStartCapture(params, 0), 0);
+        EXPECT_EQ(command(START, id(1)), 0);  // waits
+        const std::vector<image_info_t> images{image(1), image(2)};
+        for (const image_info_t& each : images) ASSERT_EQ(add(params, each), 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        EXPECT_EQ(pictures.exchange(0), 0);
+        slogan_info_v watermark;
+        if (isCancelled)
+            EXPECT_EQ(governer.sendCancelProcess(params, images), 0);
+        else
+            EXPECT_GE(governer.sendProcessImages(params, images, {"vyn_algo_mfll"}, watermark, 0), 0);
+        std::vector<int> ends;
+        for (const Result& each : results(2)) ends.push_back(each.message * 10 + static_cast<int>(each.identity));
+        EXPECT_THAT(ends, UnorderedElementsAre(isCancelled ? 10 * NO_PICTURE + 2 : 2, 1));
+        EXPECT_EQ(command(FINISH, id(1)), 0);
+        pictures = 0;
+    }
+}
+
 TEST_F(StoredCaptures, AreProcessedWhileOthersAreTaken) {
     constexpr int kCaptures = 40;
     std::mutex mutex;
@@ -936,19 +1097,31 @@ TEST_F(StoredCaptures, OutliveASystemUpdate) {
     EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
-// The store names its build as soon as it can, else the photos would count as those of another one.
+// The store names its build before it has photos, else they would count as those of another one.
 TEST_F(StoredCaptures, OutliveAStartThatCouldNotNameItsBuild) {
-    endGoverner();
-    standin::property("ro.build.date.utc", "no/such/folder");
-    open();
-    EXPECT_EQ(command(START), 1);
-    standin::property("ro.build.date.utc", "1700000000");
-    store(1);
-    settle();
-    reopen();
-    EXPECT_EQ(command(START), 0);
-    EXPECT_EQ(result().identity, 1);
-    EXPECT_EQ(command(FINISH, id(1)), 0);
+    const auto marker = [](const char* build) { standin::property("ro.build.date.utc", build); };
+    const std::filesystem::path folder = phone.path("/data/vendor/camera_process");
+    enum { LATE_MARKER, LATER_MARKER, LATE_FOLDER };
+    for (const int kind : {LATE_MARKER, LATER_MARKER, LATE_FOLDER}) {
+        SCOPED_TRACE(kind);
+        endGoverner();
+        std::filesystem::remove_all(folder);
+        if (kind == LATE_FOLDER)
+            std::ofstream(folder) << "in its place";
+        else
+            marker("no/such/folder");
+        open();
+        EXPECT_EQ(command(START), 1);
+        if (kind == LATE_FOLDER) std::filesystem::remove(folder);
+        if (kind == LATE_MARKER) marker("1700000000");
+        store(1);
+        if (kind == LATER_MARKER) marker("1700000000");
+        settle();
+        reopen();
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(result().identity, 1);
+        EXPECT_EQ(command(FINISH, id(1)), 0);
+    }
 }
 
 }  // namespace

@@ -179,9 +179,9 @@ TEST_F(Capture, BracketsOfBrightScenesBecomeUltraHdrPictures) {
         };
     };
     const std::vector<Frame> bracket{{exposed(1), 2, 0}, {exposed(0.25f), 2, -12}, {exposed(4), 2, 12}};
-    for (const char* mode : {"common", "professional"}) {
+    for (const auto& [mode, isAskedFor] : {std::pair("common", "0"), {"professional", "1"}}) {
         SCOPED_TRACE(mode);
-        const pictures::JoinedFile file(take(mode, "vyn_algo_hdr", bracket));
+        const pictures::JoinedFile file(take(mode, "vyn_algo_hdr", bracket, {{"ultra_hdr_enable", isAskedFor}}));
         ASSERT_FALSE(file.map.empty());
         const auto picture = pictures::decode(file.bytes.data(), file.bytes.size());
         const auto map = pictures::decode(file.map.data(), file.map.size());

@@ -356,6 +356,9 @@ TEST_F(DngTest, CompressedFilesTellTheSame) {
     setAll(ANDROID_SENSOR_PROFILE_HUE_SAT_MAP, std::vector<float>(2 * 36 * 20 * 20 * 3, 1));
     set(ANDROID_SENSOR_EXPOSURE_TIME, int64_t{5'000'000'000'000});
     set(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST, int32_t{200});
+    set(ANDROID_SENSOR_SENSITIVITY, int32_t{420});
+    setAll(ANDROID_SENSOR_NOISE_PROFILE, std::vector<double>{1e-4, 2e-6, 2e-4, 3e-6, 3e-4, 4e-6, 4e-4, 5e-6});
+    standin::property("ro.kelmar.market.name", "Kelmar Seven");
     makeRaw();
     std::map<std::string, std::string> told[2];
     Bytes corrections[2][2];
@@ -379,6 +382,7 @@ TEST_F(DngTest, CompressedFilesTellTheSame) {
     for (const char* tag :
          {"IFD0:ActiveArea", "IFD0:DefaultCropSize", "IFD0:BaselineExposure", "IFD0:ColorMatrix1",
           "IFD0:CameraCalibration1", "IFD0:AsShotNeutral", "IFD0:BlackLevel", "IFD0:WhiteLevel", "IFD0:Orientation",
+          "IFD0:Make", "IFD0:Model", "IFD0:UniqueCameraModel", "IFD0:NoiseProfile", "IFD0:ISO", "ExifIFD:ISO",
           "ExifIFD:ExposureTime", "Composite:GPSPosition", "Composite:GPSDateTime"}) {
         EXPECT_NE("", told[0][tag]) << tag;
         EXPECT_EQ(told[0][tag], told[1][tag]) << tag;
@@ -428,6 +432,16 @@ TEST_F(DngTest, CompressedFilesLoseNothing) {
     makeRaw();  // and without the library the usual file
     ASSERT_EQ(0, write());
     EXPECT_GT(std::filesystem::file_size(file), pixels.size());
+}
+
+TEST_F(DngTest, ACompanionThatWritesNothingLeavesTheUsualFile) {
+    phone.library("/odm/lib64/libquilldng.so", COMPANIONS_DIR "/libidle.so");
+    switchOn({"com.kelmar.vyn.dngsdk.compress.enable"});
+    ASSERT_EQ(0, dngCodecRegister(nullptr));
+    makeRaw();
+    ASSERT_EQ(0, write());
+    EXPECT_GT(std::filesystem::file_size(file), pixels.size());
+    expectRightColours();
 }
 
 }  // namespace

@@ -245,15 +245,19 @@ TEST_F(SoftJpeg, TextPictureIsJoined) {
         textWidth = decode(second.planes.planes[0].data, text->codecSize).width;
         EXPECT_EQ(1.0f, corners[2]);
         const PlaneLock lock(to, kLockReadWrite);
-        memcpy(lock.planes.planes[0].data, "both", 4);
-        main->codecSize = 4;
+        memcpy(lock.planes.planes[0].data, second.planes.planes[0].data, text->codecSize);
+        main->codecSize = text->codecSize;
         return 0;
     };
     EXPECT_EQ(0, encode(60'000, testalgos::library()));
     EXPECT_EQ(96, mainWidth);
     EXPECT_EQ(48, textWidth);
-    EXPECT_EQ(4u, data.codecSize);
+    EXPECT_EQ(48, result().width);
     EXPECT_EQ(before + 1, standin::liveBuffers());  // the record's picture of the text
+
+    control.joinText = [](callback_data_t*, callback_data_t*, const float*, AHardwareBuffer*) { return 0; };
+    void* slot = out;
+    EXPECT_EQ(-1, sw_jpeg_enc(&data, &slot, testalgos::library())) << "the former picture is none of this capture";
 }
 
 }  // namespace

@@ -294,23 +294,28 @@ TEST_F(UltraHdr, GainMapsMayDarken) {
 TEST_F(UltraHdr, LocalGainMapsTravelWithThePicture) {
     ASSERT_EQ(0, VYNUltraHdr::uhdrLoadLibrary());
     input(160, 120);
-    localMask(40, 30, {3, 0, 0, 0, 0, 0, 0, 4, 0, 0, {}});
-    ASSERT_EQ(0, VYNUltraHdr::generateGainMap(&data));
-    const Bytes map = gainMap();
-    gHdrRatio = 3;  // another capture's
-    const JoinedFile file = encode();
-    ASSERT_FALSE(file.map.empty());
-    EXPECT_EQ(160, decode(file.bytes.data(), file.bytes.size()).width);
-    const Decoded second = decode(file.map.data(), file.map.size());
-    EXPECT_EQ(1, second.components);
-    EXPECT_EQ(40, second.width);
-    EXPECT_NEAR(map[620], second.pixels[620], 8);
-    EXPECT_EQ("2", file.property("GainMapMax"));
-    EXPECT_EQ("2", file.property("HDRCapacityMax"));
-    EXPECT_EQ("0", file.property("GainMapMin"));
-    EXPECT_EQ("1", file.property("Gamma"));
+    for (const bool isUltraHdr : {false, true}) {  // asked for, but without a map of its own
+        SCOPED_TRACE(isUltraHdr);
+        data.pParamsHolder->set("ultra_hdr_enable", isUltraHdr);
+        localMask(40, 30, {3, 0, 0, 0, 0, 0, 0, 4, 0, 0, {}});
+        ASSERT_EQ(0, VYNUltraHdr::generateGainMap(&data));
+        const Bytes map = gainMap();
+        gHdrRatio = 3;  // another capture's
+        const JoinedFile file = encode();
+        ASSERT_FALSE(file.map.empty());
+        EXPECT_EQ(160, decode(file.bytes.data(), file.bytes.size()).width);
+        const Decoded second = decode(file.map.data(), file.map.size());
+        EXPECT_EQ(1, second.components);
+        EXPECT_EQ(40, second.width);
+        EXPECT_NEAR(map[620], second.pixels[620], 8);
+        EXPECT_EQ("2", file.property("GainMapMax"));
+        EXPECT_EQ("2", file.property("HDRCapacityMax"));
+        EXPECT_EQ("0", file.property("GainMapMin"));
+        EXPECT_EQ("1", file.property("Gamma"));
+    }
 
     // One without a ratio of its own, and hardly brighter than without.
+    data.pParamsHolder->set("ultra_hdr_enable", false);
     localMask(40, 30, {});
     gHdrRatio = 0.8f;
     EXPECT_EQ("1", encode().property("GainMapMax"));
@@ -384,6 +389,30 @@ TEST_F(UltraHdr, WhatCannotBeJoinedLeavesTheJpeg) {
     EXPECT_EQ(-1, join(nullptr));
     EXPECT_EQ(plain.bytes.size(), data.codecSize);
     EXPECT_EQ(0, memcmp(content(), plain.bytes.data(), plain.bytes.size()));
+}
+
+TEST_F(UltraHdr, ALibraryThatWritesNothingLeavesTheJpegs) {
+    phone.library("/odm/lib64/libquilluhdr.so", COMPANIONS_DIR "/libidle.so");
+    ASSERT_EQ(0, VYNUltraHdr::uhdrLoadLibrary());
+    input(160, 120);
+    localMask(40, 30, {3, 0, 0, 0, 0, 0, 0, 4, 0, 0, {}});
+    ASSERT_EQ(0, VYNUltraHdr::generateGainMap(&data));
+    const JoinedFile file = encode();
+    EXPECT_TRUE(file.map.empty());
+    EXPECT_EQ(160, decode(file.bytes.data(), file.bytes.size()).width);
+
+    data.pParamsHolder->set("ultra_hdr_enable", true);
+    data.pParamsHolder->set("jpegr_src_image_orientation", 90);
+    UltraHDRInfo& source = *data.pSrcUltraHDRInfo;
+    source.nv21Image = picture(96, 64, kNv21).release();
+    source.pGainmap = VYN_NEW(UltraHDRGainmap);
+    source.pGainmap->image = rampMap(24, 16);
+    EXPECT_EQ(-1, VYNUltraHdr::jpegrSrcCodec(&data));
+    VYNData jpeg;
+    swJpegEncode(source.nv21Image, &jpeg, 95, VYN_COLOR_BT601_FULL);
+    EXPECT_EQ(-1, VYNUltraHdr::waterMarkSrcJpegrCodec(&data, jpeg, *source.pGainmap));
+    EXPECT_EQ(96, decode(jpeg.pData, jpeg.iSize).width);
+    VYN_FREE(jpeg.pData);
 }
 
 TEST_F(UltraHdr, SidePicturesGetTheirMap) {

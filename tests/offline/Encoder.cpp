@@ -88,6 +88,8 @@ TEST_F(HardwareEncoder, FailuresCostNoPictureAndNotTheNextOne) {
         {"no request", refusing(OfflineCamera::REQUEST), false},
         {"an error", behaving({.failsBuffers = true}), false},
         {"an empty JPEG", behaving({.jpegLength = 0}), false},
+        {"nothing but its word", behaving({.isIdle = true}), false},  // where the former picture still stands
+        {"the head of a JPEG", behaving({.jpegLength = 20}), false},
         {"a JPEG longer than its buffer", behaving({.jpegLength = 100'000'000}), false},
         {"damaged metadata", behaving({.damagesMetadata = true}), true},
         {"late", behaving({.delayMs = 300}), true},
@@ -151,6 +153,23 @@ TEST_F(HardwareEncoder, AHangingServiceIsWaitedForOnceAndItsLateAnswerIsDropped)
     const Jpeg last = encode(kNv21, 200, 100);
     EXPECT_TRUE(last.isOfHardware);
     EXPECT_GT(decibels(last, good), 40);
+}
+
+// Several such waits would last longer than a capture may.
+TEST_F(HardwareEncoder, AfterASlowAnswerTheOtherStepsGoOnWithoutTheService) {
+    const auto isOfHardware = [this] {
+        const auto start = std::chrono::steady_clock::now();
+        const bool is = encode().isOfHardware;
+        if (!is) EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(3'500));
+        return is;
+    };
+    camera.behave({.delayMs = 7'500}, 3);
+    EXPECT_TRUE(isOfHardware());
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_FALSE(isOfHardware());
+        camera.finish();  // what comes so late is no sign of a faster service
+    }
+    EXPECT_TRUE(isOfHardware());
 }
 
 TEST_F(HardwareEncoder, APhoneWhoseServiceDoesNotComeIsWaitedForOnce) {

@@ -6,9 +6,11 @@
 #include "CameraTags.h"
 
 #include <gtest/gtest.h>
+#include <json-c/json.h>
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -81,12 +83,18 @@ TEST_F(Gamma, SceneWithFacesIsChosenByLuxThenByFaceLight) {
         int lux;
         float light;
         int camera, value;
-    } cases[] = {
-        {50, 0.7f, GAMMA_CAMERA_MAIN, 20},  {50, 3, GAMMA_CAMERA_MAIN, 20},      {150, 0.1f, GAMMA_CAMERA_MAIN, 25},
-        {220, 7, GAMMA_CAMERA_MAIN, 40},    {999, 0.1f, GAMMA_CAMERA_MAIN, 40},  {-1, 0.1f, GAMMA_CAMERA_MAIN, -7},
-        {500, 0.3f, GAMMA_CAMERA_FRONT, 2}, {2000, 0.5f, GAMMA_CAMERA_FRONT, 3}, {2000, 0.9f, GAMMA_CAMERA_FRONT, 5},
-        {-1, 0.5f, GAMMA_CAMERA_FRONT, -7}, {500, -0.5f, GAMMA_CAMERA_FRONT, -7},
-        {120, -1, GAMMA_CAMERA_MAIN, 40}};  // only one of the two neighbours knows a curve for it
+    } cases[] = {{50, 0.7f, GAMMA_CAMERA_MAIN, 20},
+                 {50, 3, GAMMA_CAMERA_MAIN, 20},
+                 {150, 0.1f, GAMMA_CAMERA_MAIN, 25},
+                 {220, 7, GAMMA_CAMERA_MAIN, 40},
+                 {999, 0.1f, GAMMA_CAMERA_MAIN, 40},
+                 {-1, 0.1f, GAMMA_CAMERA_MAIN, -7},
+                 {500, 0.3f, GAMMA_CAMERA_FRONT, 2},
+                 {2000, 0.5f, GAMMA_CAMERA_FRONT, 3},
+                 {2000, 0.9f, GAMMA_CAMERA_FRONT, 5},
+                 {-1, 0.5f, GAMMA_CAMERA_FRONT, -7},
+                 {500, -0.5f, GAMMA_CAMERA_FRONT, -7},
+                 {120, -1, GAMMA_CAMERA_MAIN, 40}};  // only one of the two neighbours knows a curve for it
     for (const auto& each : cases) {
         EXPECT_EQ(choose(each.lux, 2, each.light, each.camera), each.value) << each.lux << " " << each.light;
         EXPECT_EQ(result, 0);
@@ -135,6 +143,20 @@ TEST_F(Gamma, OtherUsesReadTheirFileAtEachCall) {
         EXPECT_EQ(GammaConfigParams::parse(each.mode, each.camera, without, with), each.result);
         EXPECT_EQ(without.size(), each.entries);
     }
+
+    GammaConfigParams* const reader = GammaConfigParams::getInstance();
+    EXPECT_EQ(reader, GammaConfigParams::getInstance());
+    const std::unique_ptr<json_object, decltype(&json_object_put)> object(
+        json_tokener_parse(R"({"lux": 7, "ratio": 1.5, "on": true, "two": [1.5, 2]})"), json_object_put);
+    EXPECT_EQ(reader->getConfigParams(object.get(), "lux", 1), 7);
+    EXPECT_EQ(reader->getConfigParams(object.get(), "ratio", 1.0F), 1.5F);
+    EXPECT_TRUE(reader->getConfigParams(object.get(), "on", false));
+    EXPECT_EQ(reader->getConfigParams(object.get(), "missing", 3), 3);
+    float two[2]{};
+    EXPECT_EQ(reader->getConfigParams(object.get(), "two", two, 2), 0);
+    EXPECT_EQ(two[0], 1.5F);
+    EXPECT_EQ(reader->getConfigParams(object.get(), "two", two, 1), -1);
+    GammaConfigParams::release();
 
     std::vector<int> chosen(kGammaPoints);
     GetPresetGammaFP32::Output output{{}, chosen.data()};

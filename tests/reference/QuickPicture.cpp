@@ -63,9 +63,9 @@ protected:
             phone.library((std::string("/odm/lib64/") + library).c_str(),
                           (std::string(COMPANIONS_DIR "/") + library).c_str());
         // What the client sees, while it sees it.
-        inCallback = [this](int type) {
-            if (type != 1) return;
-            const callback_data_t result = messages(1).back().results[0];
+        inCallback = [this](const Message& message) {
+            if (message.type != 1) return;
+            const callback_data_t& result = message.results[0];
             const auto image =
                 reinterpret_cast<AHardwareBuffer*>(VYNParamsHolder::get<int64_t>(result.params, "ref_buffer", 0));
             std::lock_guard lock(mutex);
@@ -545,10 +545,10 @@ TEST_F(QuickPicture, TheFullSizePictureIsNotZoomedAgain) {
 TEST_F(QuickPicture, TheClientDrawsAWatermarkMeanwhile) {
     const auto showPicture = inCallback;
     std::string size;
-    inCallback = [&](int type) {
-        showPicture(type);
-        if (type != 14) return;
-        const KV request = messages(14).back().results[0].params;
+    inCallback = [&](const Message& message) {
+        showPicture(message);
+        if (message.type != 14) return;
+        const KV request = message.results[0].params;
         const auto address = [&](const char* key) { return VYNParamsHolder::get<int64_t>(request, key, 0); };
         const auto& texts = *reinterpret_cast<const std::vector<std::string>*>(address("quick_size_ptr"));
         size = texts[1] + "x" + texts[3];
@@ -581,13 +581,13 @@ TEST_F(QuickPicture, TheClientDrawsAWatermarkMeanwhile) {
 
 TEST_F(QuickPicture, TheFullSizePictureHasTheWatermarkOfItsCapture) {
     const auto showPicture = inCallback;
-    inCallback = [&](int type) {
-        showPicture(type);
-        if (type != 14) return;
+    inCallback = [&](const Message& message) {
+        showPicture(message);
+        if (message.type != 14) return;
         slogan_info_v answer;
         answer.makeupWidth = 1;
         answer.reserveValue = {{"watermark_makeup_x", "12"}, {"watermark_border_Y", "7"}};
-        const KV request = messages(14).back().results[0].params;
+        const KV request = message.results[0].params;
         const auto give = VYNParamsHolder::get<int64_t>(request, "get_quick_watermark_ptr", 0);
         (*reinterpret_cast<QuickWatermarkFunc*>(give))(answer);
     };

@@ -155,15 +155,22 @@ TEST_F(ReleasedFrames, OlderPhonesKeepThePartnerAmongTheFrames) {
         int masters;
         std::vector<int64_t> frames;
     } cases[] = {{4, {1, 2, 3, 4, 13}}, {3, {1, 2, 3, 4, 13, 14}}, {2, {1, 2, 3, 4, 11, 12, 13, 14}}};
-    for (const auto& one : cases) {
-        newCapture();
-        burst->capMode = CAP_MODE_PORTRAIT;
-        set("capture_mfnr_num", one.masters);
-        addBoth();
-        VYNRefFrameSelector::releaseSlaveBuffer(burst.get(), 2, -1);
-        EXPECT_EQ(frames(burst->frameNum), one.frames);
-        EXPECT_THAT(closed(), ElementsAre());
-    }
+    for (const auto& one : cases)
+        for (const bool isRecorded : {false, true}) {
+            newCapture();
+            burst->capMode = CAP_MODE_PORTRAIT;
+            burst->algoFlag = {ALGO_TYPE_TURBO_HDR};
+            set("capture_mfnr_num", one.masters);
+            set("capture_job_type", isRecorded ? 1 : 0);
+            addBoth();
+            VYNRefFrameSelector::releaseSlaveBuffer(burst.get(), 2, -1);
+            if (isRecorded) {
+                EXPECT_EQ(burst->frameNum, 8);
+                VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(burst.get());
+            }
+            EXPECT_EQ(frames(burst->frameNum), one.frames) << isRecorded;
+            EXPECT_THAT(closed(), ElementsAre());
+        }
 }
 
 TEST_F(ReleasedFrames, TheDarkerFrameFromBeforeTheShotIsLeftOut) {
@@ -190,6 +197,17 @@ TEST_F(ReleasedFrames, TheDarkerFrameFromBeforeTheShotIsLeftOut) {
             EXPECT_EQ(burst->appInputImagesClosed[0].frameId, one.gone);
         }
     }
+}
+
+TEST_F(ReleasedFrames, TheOnlyFrameStays) {
+    setEvs({0});
+    addFrame(1);
+    uint64_t bytes = 0;
+    int masters = 1;
+    VYNRefFrameSelector::releaseLastBuffer(burst.get(), bytes, masters);
+    EXPECT_THAT(frames(1), ElementsAre(1));
+    EXPECT_EQ(burst->frameNum, 1);
+    EXPECT_EQ(masters, 1);
 }
 
 // The list tells of the first camera's frames only.

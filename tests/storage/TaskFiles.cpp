@@ -2,6 +2,7 @@
 
 #include "storage/StoreTest.h"
 
+#include "model/SloganBlocks.h"
 #include "storage/TaskFormat.h"
 
 #include <filesystem>
@@ -124,7 +125,7 @@ TEST_F(TaskFiles, CarryEverythingBothWays) {
 }
 
 // The same record as bytes in memory.
-TEST_F(TaskFiles, HoldWhatTheCursorFunctionsWrite) {
+TEST_F(TaskFiles, HoldWhatTheCursorFunctionsWriteAndRead) {
     open();
     std::vector<CacheItem> items = newJob(1, kSmall);
     fill(items.back());
@@ -140,6 +141,27 @@ TEST_F(TaskFiles, HoldWhatTheCursorFunctionsWrite) {
     linearSLOComponent(cursor, items.back().sloganInfo->sloganInfos[0]), note();
     android::linearBLO(cursor, {text.size(), text.data()}), note();
     android::linearBLO(cursor, {text.size(), nullptr}), note();
+    EXPECT_EQ(*cursor, '?');
+
+    cursor = memory.data();
+    KV params{{"before", "0"}};
+    delineKV(cursor, &params);
+    EXPECT_EQ(params.size(), items.back().params->size() + 1);
+    ProcessDataResult result;
+    delinePDR(cursor, &result);
+    EXPECT_TRUE(VYNFileStorage::isSamePDR(result, *items.back().processDataResult));
+    cursor += written[2].size() + written[3].size();
+    slogan_info_v watermark;
+    delineSLO(cursor, &watermark.sloganInfos.at(0));
+    EXPECT_TRUE(VYNFileStorage::isSameSLO(watermark.sloganInfos[0], items.back().sloganInfo->sloganInfos[0]));
+    releaseSloganBlocks(watermark);
+    android::Block block{}, none{1, nullptr};
+    delineBLO(cursor, &block), delineBLO(cursor, &none);
+    ASSERT_EQ(block.length, text.size());
+    EXPECT_EQ(memcmp(block.data, text.data(), text.size()), 0);
+    VYN_FREE(const_cast<void*>(block.data));
+    EXPECT_EQ(none.length, 0u);
+    EXPECT_EQ(none.data, nullptr);
     EXPECT_EQ(*cursor, '?');
 
     ASSERT_TRUE(store->saveJob(items));
@@ -256,6 +278,14 @@ TEST_F(TaskFiles, WithoutWhatEveryCaptureHasAreRefused) {
     other.replace(other.rfind("type3"), 5, "type2");
     fs::rename(end, other);
     EXPECT_EQ(load(*store, 1).result, IO_WRONG_COUNT);
+}
+
+TEST_F(TaskFiles, ThatCannotBeReadNowMayBeGoodLater) {
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen("/proc/self/mem", "re"), fclose);  // fails like a disk
+    ASSERT_TRUE(file);
+    android::TaskSource source(file.get(), 0, 8);
+    source.get<uint64_t>();
+    EXPECT_EQ(source.state(), IO_NO_MEMORY);
 }
 
 TEST_F(TaskFiles, GiveSingleParameters) {

@@ -5,7 +5,7 @@
 #include <pictral/Export.h>
 #include <pictral/PictralData.h>
 
-// Writes the record's raw image into the descriptor and closes it. A file of 0 bytes: there is no DNG. codecBuffer is
-// the hardware buffer with the encoded picture, of the record's codecSize bytes, or null.
+// Writes the record's raw image into the descriptor and closes it. Where the file stays empty, an uncompressed one is
+// written. codecBuffer is the hardware buffer with the encoded picture, of the record's codecSize bytes, or null.
 extern "C" PICTRAL_COMPANION_API void DngSdkWrapperEncode(const int& fd, const android::PictralData* record,
                                                           void* codecBuffer);

@@ -423,7 +423,7 @@ void OfflineCamera::Service::answer(Job job) {
         sensor = mBooks->sensor;
         tags = mBooks->resultTags;
     }
-    const bool isDone = !manners.failsBuffers && Picture(job, sensor).make(manners.jpegLength);
+    const bool isDone = !manners.failsBuffers && (manners.isIdle || Picture(job, sensor).make(manners.jpegLength));
     if (isDone && isJpegMode(job.request.configuration.mode)) {
         std::lock_guard lock(mBooks->mutex);
         ++mBooks->counts.jpegs;

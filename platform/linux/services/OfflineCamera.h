@@ -29,6 +29,7 @@ public:
         Reply reply = IN_ORDER;
         int delayMs = 0;                                    // before the answer
         bool failsBuffers = false;                          // gives them back with an error
+        bool isIdle = false;                                // says that it's done, and writes nothing
         bool givesOthers = false;                           // gives back buffers that nobody handed over
         bool damagesMetadata = false;                       // a byte too many
         std::optional<uint32_t> jpegLength = std::nullopt;  // what it says of a JPEG's length

@@ -6,6 +6,7 @@
 #include "model/CameraMap.h"
 #include "model/CaptureKind.h"
 #include "model/InputSlots.h"
+#include "reference/select/BurstNumbers.h"
 #include "reference/select/ExposureTags.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -20,7 +21,6 @@ namespace android {
 namespace {
 
 constexpr int kPublishedEvs = 20;
-constexpr int kFlashBracket = 39;
 
 // The exposure that the camera kept from before the shot.
 bool isKeptFromBefore(const PictralData& data, int i, int faceCount) {

@@ -6,6 +6,7 @@
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "image/CropTags.h"
+#include "reference/select/BurstNumbers.h"
 #include "reference/select/CropFitting.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -19,7 +20,6 @@ namespace {
 
 using Selection = VYNRefFrameSelector::HybridRawSelection;
 
-constexpr int kFrontZoom = 16;     // camera mode
 constexpr int kOwnCropInput = 14;  // input mode
 
 bool isWideMode(const PictralData& data) {
@@ -81,7 +81,7 @@ int Selection::getMetaCropRectPickFrameV3(int index, RECT& rect, HybridRawFrame&
         hybridrawUpdateCropRegionByOutRatio(rect, source, image, output, zoom);
     }
     if (hasSizeMode(sizeMode)) hybridrawUpdateCropRegionBySizeMode(rect, source, image, output, correct, zoom);
-    const bool isFrontZoom = record.cameraMode == kFrontZoom;
+    const bool isFrontZoom = record.cameraMode == kFrontCamera;
     const bool isShifted = data.capMode != CAP_MODE_PORTRAIT && !isFrontZoom &&
                            (params.get("is_get_crop_from_hr_ref_lib", 0) == 0 || record.inputMode == kOwnCropInput);
     VYN_LOGI(LOGIC, "isUpdateStartPointBySizeMode:%d, isUpdateByCropBorder:%d", hasSizeMode(sizeMode), isShifted);

@@ -8,6 +8,7 @@
 #include "image/CropTags.h"
 #include "model/CameraMap.h"
 #include "model/InputSlots.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/PlatformFaceROIInfo.h>
 #include <pictral/VYNCoreLog.h>
@@ -21,10 +22,6 @@ namespace android {
 namespace {
 
 using Selection = VYNRefFrameSelector::HybridRawSelection;
-
-constexpr int kFullSizeMosaic = 6;  // sensor mode
-constexpr int kBurst = 2;           // kind of burst with a picture of each frame
-constexpr int kOnlyShort = 7;       // state of the stabiliser: pairs lack their long exposure
 
 // Numbers of mosaics come in groups of four, one for each place of red.
 constexpr int kPlain10 = 11, kPlain12 = 27, kQuad10 = 31, kQuad12 = 35;

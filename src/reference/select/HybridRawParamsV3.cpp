@@ -8,6 +8,7 @@
 #include "base/VYNText.h"
 #include "image/CropTags.h"
 #include "model/InputSlots.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/PlatformFaceROIInfo.h>
 #include <pictral/VYNCoreLog.h>
@@ -22,8 +23,6 @@ namespace android {
 namespace {
 
 using Selection = VYNRefFrameSelector::HybridRawSelection;
-
-constexpr int kBurst = 2;  // kind of burst with a picture of each frame
 
 RectBase edges(const VYNRECT& rect) { return {rect.left, rect.top, rect.left + rect.width, rect.top + rect.height}; }
 

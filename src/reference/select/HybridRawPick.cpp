@@ -7,6 +7,7 @@
 #include "image/CropTags.h"
 #include "model/CaptureKind.h"
 #include "model/InputSlots.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/VYNCoreLog.h>
 
@@ -17,8 +18,6 @@ namespace android {
 namespace {
 
 using Selection = VYNRefFrameSelector::HybridRawSelection;
-
-constexpr int kCropIsWhole = 16;  // camera mode
 
 void logScore(const PictralData& data, int slot, float sharpness) {
     const VYNBufferInfo& frame = data.vynInputBuff[slot];
@@ -31,8 +30,8 @@ void logScore(const PictralData& data, int slot, float sharpness) {
 // ---- what both libraries that pick frames need
 
 void Selection::prepareBurst(std::initializer_list<int> pairedTypes) {
-    constexpr int kOnlyShort = 7, kProfessionalModes[] = {CAP_MODE_PROFESSIONAL, CAP_MODE_STRATA, CAP_MODE_MASTER,
-                                                          CAP_MODE_STRATA_PARALLEL};
+    constexpr int kProfessionalModes[] = {CAP_MODE_PROFESSIONAL, CAP_MODE_STRATA, CAP_MODE_MASTER,
+                                          CAP_MODE_STRATA_PARALLEL};
     constexpr int kUsualModes[] = {CAP_MODE_COMMON, CAP_MODE_PORTRAIT, CAP_MODE_NIGHT};
     masterNum = checkMasterNum(&data);
     if (params.get("ais_state", -1) == kOnlyShort) releaseLastBuffer(&data, releasedBytes, masterNum);
@@ -197,7 +196,7 @@ int Selection::getHRRefPickFrame() {
         input.metadata[records.size() - 1] = record;
         prepareHrPickFrameInputParams(i, *record, evList);
         RECT& rect = rects.emplace_back();
-        if (record->frame.cameraMode != kCropIsWhole) getMetaCropRectPickFrame(i, rect, record->frame);
+        if (record->frame.cameraMode != kFrontCamera) getMetaCropRectPickFrame(i, rect, record->frame);
         const HybridRawFrame& frame = record->frame;
         VYN_LOGD(LOGIC,
                  "index:%d ev:%d sensorMode:%d cameraMode:%d, sensorGain:%f, shutter:%f, adrgrain:%f face num:%d "

@@ -8,6 +8,7 @@
 #include "model/CameraMap.h"
 #include "model/InputSlots.h"
 #include "model/PixelFormats.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
@@ -21,8 +22,6 @@ namespace {
 
 using Selection = VYNRefFrameSelector::HybridRawSelection;
 
-constexpr int kFullSizeMosaic = 6;  // sensor mode
-constexpr int kCropIsWhole = 16;    // camera mode
 constexpr int kPublishedEvs = 20;
 constexpr int32_t kNoFormat = -1, kPackedRaw = 41;
 
@@ -204,7 +203,7 @@ int Selection::getHRRefPickFrameV3() {
     int depthFrame = depthFrameOf(base);
     const auto position = std::find(slots.begin(), slots.end(), depthFrame) - slots.begin();
     const bool isCropped =
-        position < static_cast<int>(records.size()) && records[position]->frame.cameraMode != kCropIsWhole;
+        position < static_cast<int>(records.size()) && records[position]->frame.cameraMode != kFrontCamera;
     if (data.capMode != CAP_MODE_PORTRAIT && isCropped && slotOf(found.ev12Base) >= 0)
         depthFrame = slotOf(found.ev12Base);
     settle(base, depthFrame, found);

@@ -11,6 +11,7 @@
 #include "model/CameraMap.h"
 #include "model/InputSlots.h"
 #include "model/PixelFormats.h"
+#include "reference/select/BurstNumbers.h"
 #include "reference/select/CoupleHdr.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -26,8 +27,6 @@ namespace {
 
 using Selection = VYNRefFrameSelector::HybridRawSelection;
 
-constexpr int kHybridRawPickFrame = 3;  // the support version with a library of its own
-constexpr int kBurst = 2;               // kind of burst with a picture of each frame
 constexpr char kRawIsBinned[] = "raw_remosaic_done", kQuickIsBinned[] = "is_quad_to_binning_done";
 
 bool isSet(const char* key) { return VYNJsonParser::getJsonValue(key, false, ""); }

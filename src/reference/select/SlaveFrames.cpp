@@ -68,13 +68,27 @@ void putBehind(PictralData& data, const Slaves& slaves, int base) {
 }
 
 // An older form keeps the frame itself as the last one, or the last two.
-void keepPartnersOnly(PictralData& data, int base) {
+bool isOlderForm() {
+    constexpr int kOlderForm = 3;
+    const auto versions = VYNJsonParser::getInts("com.kelmar.vyn.version", "");
+    if (versions.empty())
+        VYN_LOGI(ALGO_INTERFACE, "get vynVersion fail");
+    else
+        VYN_LOGI(ALGO_INTERFACE, "vynVersion = %d", versions[0]);
+    return !versions.empty() && versions[0] == kOlderForm;
+}
+
+int partnerOf(const PictralData& data, int base) {
+    const int half = inputCount(data) / 2;
+    return half + std::clamp(base, 0, std::max(half - 1, 0));
+}
+
+void keepPartnersOnly(PictralData& data, int partner) {
     const int count = inputCount(data), half = count / 2;
     const int wanted = data.param("capture_mfnr_num", 0), masters = std::min(wanted == 0 ? 6 : wanted, count);
     const bool isPair = half == masters;
     const bool isPairWithDarker =
         half == masters + 1 && VYNJsonParser::getJsonValue("com.kelmar.mdhdr.enable", 0, "") == 1;
-    const int partner = half + std::clamp(base, 0, std::max(half - 1, 0));
     if (data.capMode != CAP_MODE_PORTRAIT || half == 0 || !(isPair || isPairWithDarker)) {
         VYN_LOG_AS(INFO, LOGIC, "releaseSlaveBuffer", "NO REAR_BOKEH MD or MDHDR, capMode: %d", data.capMode);
         return;
@@ -90,15 +104,10 @@ void keepPartnersOnly(PictralData& data, int base) {
 
 void VYNRefFrameSelector::releaseSlaveBuffer(PictralData* data, int baseIndex, int slaveStart) {
     if (data->param("capture_job_type", -1) == 1) return releaseSlaveBufferByDeferJob(data, baseIndex, slaveStart);
-    constexpr int kOlderForm = 3;
-    const auto versions = VYNJsonParser::getInts("com.kelmar.vyn.version", "");
-    if (versions.empty())
-        VYN_LOGI(ALGO_INTERFACE, "get vynVersion fail");
-    else
-        VYN_LOGI(ALGO_INTERFACE, "vynVersion = %d", versions[0]);
+    const bool isOlder = isOlderForm();
     logSlots(*data, "before", data->frameNum);
-    if (!versions.empty() && versions[0] == kOlderForm) {
-        keepPartnersOnly(*data, baseIndex);
+    if (isOlder) {
+        keepPartnersOnly(*data, partnerOf(*data, baseIndex));
         return logSlots(*data, "after", data->frameNum);
     }
 
@@ -121,7 +130,9 @@ void VYNRefFrameSelector::releaseSlaveBuffer(PictralData* data, int baseIndex, i
 // A capture that is being recorded keeps its order, and the places of the frames that are gone, until it is replayed.
 void VYNRefFrameSelector::releaseSlaveBufferByDeferJob(PictralData* data, int baseIndex, int slaveStart) {
     logSlots(*data, "before", data->frameNum);
-    if (data->param<int64_t>("jni_custom_data_callback_ptr", 0) != 0 && canReleaseFrames(data)) {
+    if (isOlderForm()) {  // the replay leaves the others out
+        data->pParamsHolder->set("pre_proc_slave_idx", partnerOf(*data, baseIndex));
+    } else if (data->param<int64_t>("jni_custom_data_callback_ptr", 0) != 0 && canReleaseFrames(data)) {
         const Slaves slaves(*data, slaveStart, deferredPartner(*data, baseIndex));
         slaves.forOthers([&](int i) {
             const VYNBufferInfo& slot = data->vynInputBuff[i];
@@ -163,6 +174,7 @@ void VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(PictralData* data) {
     const int base = data->param("ref_frame_index", 0), count = inputCount(*data);
     logReplay(*data, "before --------- frameNum: " + std::to_string(count) + " baseIdx: " + std::to_string(base),
               count);
+    const bool isOlder = isOlderForm();
     const auto released = std::count_if(data->vynInputBuff, data->vynInputBuff + count,
                                         [](const VYNBufferInfo& slot) { return !slot.imageBuffer; });
     VYN_LOGI(LOGIC, "releaseFrameNum=%d, baseIdx=%d, baseFId=%lld", static_cast<int>(released), base,
@@ -180,8 +192,10 @@ void VYNRefFrameSelector::updateParamsBeforExecuteDeferJob(PictralData* data) {
                 --masters;
             }
         }
-        if (shouldSwapSlaveframe(data)) updateFrameWhenReleaseSlaveBuf(data, base, masters);
+        if (!isOlder && shouldSwapSlaveframe(data)) updateFrameWhenReleaseSlaveBuf(data, base, masters);
     }
+    if (const int partner = data->param("pre_proc_slave_idx", -1); isOlder && partner >= 0)
+        keepPartnersOnly(*data, std::min(partner, std::max(inputCount(*data) - 1, 0)));
     logReplay(*data, "after --------- frameNum: " + std::to_string(data->frameNum), data->frameNum + kFramesBehind);
 }
 

@@ -5,6 +5,7 @@
 #include "base/VYNText.h"
 #include "image/CropTags.h"
 #include "model/CameraMap.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/PlatformFaceROIInfo.h>
 #include <pictral/VYNCoreLog.h>
@@ -19,7 +20,6 @@ namespace android {
 namespace {
 
 constexpr char kFromPreview[] = "ref_frame_from_preview";
-constexpr int kFullSizeMosaic = 6;  // sensor mode
 
 BufferRef takePreviewFrame(PictralData* data, const VYNBufferInfo& frame, int index) {
     const auto timestamp = VYNMetadata::getValue(data->logicMetadata[index], vendorTags(data->pVendorTAG),

@@ -6,6 +6,7 @@
 #include "base/VYNText.h"
 #include "model/CameraMap.h"
 #include "model/InputSlots.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFormatConverter.h>
@@ -19,9 +20,6 @@ namespace android {
 namespace {
 
 using Selection = VYNRefFrameSelector::TurboSelection;
-
-constexpr int kFullSizeMosaic = 6;  // sensor mode
-constexpr int kFlashBracket = 39;
 
 }  // namespace
 
@@ -88,7 +86,7 @@ void Selection::feed(int slot, int input) {
         published.shutter[input] = rawInfo.shutter;
         published.ev[input] = ev;
     }
-    library.pAddOneInputInfo(library.engine, &rawInfo, &given);
+    if (library.engine) library.pAddOneInputInfo(library.engine, &rawInfo, &given);
     VYN_LOGI(BLOCK,
              "[%d/%d] frameId: %lld, timestamp: %lld, role: %d, format: %d %d*%d, imageBuffer: %p, tdataBuffer: %p",
              slot, data.frameNum, static_cast<long long>(frame.frameId), static_cast<long long>(frame.timestamp),

@@ -9,6 +9,7 @@
 #include "model/CameraMap.h"
 #include "model/InputSlots.h"
 #include "reference/process/VYNRefFrameProcessor.h"
+#include "reference/select/BurstNumbers.h"
 #include "reference/select/CoupleHdr.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -25,7 +26,6 @@ namespace {
 
 using Selection = VYNRefFrameSelector::TurboSelection;
 
-constexpr int kFullSizeMosaic = 6;  // sensor mode
 constexpr int kRecorded = Selection::kRecorded;
 
 // The quick picture is made of the camera's own unless that one's colours are wrong: then it needs the base frame.
@@ -146,7 +146,6 @@ void Selection::turboFusionReferenceR2Y(PictralData& data, int base, BufferRef i
 }
 
 int Selection::turboFusionNeedChdrDecision(PictralData& data, int base, const int32_t* evs) {
-    constexpr int kBurst = 2;
     if (!VYNJsonParser::getJsonValue("com.kelmar.vyn.quick.bitmap.chdr.support", false, "") ||
         data.param("burst_capture_type", -1) == kBurst)
         return -1;

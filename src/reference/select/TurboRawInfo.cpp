@@ -9,6 +9,7 @@
 #include "model/ExposureFunctions.h"
 #include "model/InputSlots.h"
 #include "model/PixelFormats.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMetadata.h>
@@ -23,8 +24,6 @@ namespace android {
 namespace {
 
 using Selection = VYNRefFrameSelector::TurboSelection;
-
-constexpr int kFullSizeMosaic = 6;  // sensor mode
 
 // Numbers of raw formats come in groups of four, one for each place of red: first, second, third, last.
 constexpr int kPacked = 3329, kUnpacked = 3337, kUnpackedWide = 3345;
@@ -244,7 +243,6 @@ void Selection::prepareEachFrameRawInfo(GrfRawInfo& info, int slot) {
 void Selection::takeOneExposure(GrfRawInfo& info, int slot, const DolExposureInfo& exposures) {
     FrameExposure frame{info.sensorGain, info.ispGain, info.shutter, info.drcGain, settings.evs[slot]};
     VYN_LOGI(BLOCK, "EV %d %s", frame.ev, exposures.toString().c_str());
-    constexpr int kBurst = 2, kOnlyShort = 7;
     if (params.get("burst_capture_type", -1) == kBurst || params.get("motion_capture_enable", 0) != 0) {
         frame.takeByKind(exposures, data.vynInputBuff[slot].hdrType);
     } else {

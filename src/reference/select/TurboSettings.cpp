@@ -8,6 +8,7 @@
 #include "model/CameraMap.h"
 #include "model/CaptureKind.h"
 #include "model/InputSlots.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
@@ -21,9 +22,6 @@ namespace android {
 namespace {
 
 using Selection = VYNRefFrameSelector::TurboSelection;
-
-constexpr int kBurst = 2;  // kind of burst with a picture of each frame
-constexpr int kFlashBracket = 39;
 
 bool isOneOf(int value, std::initializer_list<int> values) {
     return std::find(values.begin(), values.end(), value) != values.end();

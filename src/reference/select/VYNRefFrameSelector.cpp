@@ -5,6 +5,7 @@
 #include "base/VYNPlatform.h"
 #include "base/VYNProperties.h"
 #include "model/PixelFormats.h"
+#include "reference/select/BurstNumbers.h"
 
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
@@ -15,8 +16,6 @@
 
 namespace android {
 namespace {
-
-constexpr int kHybridRawPickFrame = 3;  // the support version that picks frames with a library of its own
 
 template <class F>
 bool findEntry(const LibraryRef& library, const char* entry, const char* name, F& out) {
@@ -120,7 +119,7 @@ bool TurboFusionLibrary::findEntries() {
 }
 
 TurboFusionLibrary::~TurboFusionLibrary() {
-    if (pLibHandle && (engineWidth != 0 || engineHeight != 0)) pUninit(&engine);
+    if (pLibHandle && engine) pUninit(&engine);
 }
 
 bool SuperResLibrary::open() {
@@ -141,7 +140,11 @@ bool SuperResLibrary::open() {
         return false;
     }
     SrCreate create{1, "master", 0};
-    pCreateReference(&create, &reference);
+    if (pCreateReference(&create, &reference) != 0 || !reference) {
+        VYN_LOGE(LOGIC, "%s has no engine", kPath);
+        reference = nullptr;
+        return false;
+    }
     pLibHandle = std::move(library);
     VYN_LOGI(LOGIC, "dlsym yuvsr ref success");
     return true;
