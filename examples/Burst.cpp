@@ -26,24 +26,35 @@ Shot sceneShot() {
     return shot;
 }
 
+// How much light a photo got; 0: not known.
+double lightOf(const Photo& photo) {
+    const Shot& shot = photo.shot;
+    return shot.aperture > 0 ? shot.exposureTime * double(shot.iso) / (shot.aperture * shot.aperture) : 0;
+}
+
+bool isDarker(const Photo& a, const Photo& b) { return lightOf(a) < lightOf(b); }
+
+void warnOfBracket(const std::vector<Photo>& photos) {
+    constexpr double kUsual = 1.5;  // of photos that were taken one after the other with the same settings
+    const auto [least, most] = std::minmax_element(photos.begin(), photos.end(), isDarker);
+    if (least != photos.end() && lightOf(*least) > 0 && lightOf(*most) > kUsual * lightOf(*least))
+        fputs("The photos have different exposures: --hdr would use all of them\n", stderr);
+}
+
 // A bracket begins with its usual exposure, the one in the middle; of two the brighter one, because the other then
 // shows what is brighter than white.
 std::vector<Photo> listPhotos(const Options& options) {
     std::vector<Photo> photos;
     for (const std::string& path : options.photos) photos.push_back({path, readShot(path)});
+    if (!options.isHdr) warnOfBracket(photos);
     if (!options.isHdr || photos.empty()) return photos;
-    const auto light = [](const Photo& photo) {
-        const Shot& shot = photo.shot;
-        return shot.aperture > 0 ? shot.exposureTime * double(shot.iso) / (shot.aperture * shot.aperture) : 0;
-    };
     const auto middle = photos.begin() + photos.size() / 2;
-    std::nth_element(photos.begin(), middle, photos.end(),
-                     [&](const Photo& a, const Photo& b) { return light(a) < light(b); });
+    std::nth_element(photos.begin(), middle, photos.end(), isDarker);
     std::iter_swap(photos.begin(), middle);
-    const double usual = light(photos.front());
+    const double usual = lightOf(photos.front());
     for (Photo& photo : photos) {
-        if (usual > 0 && light(photo) > 0)
-            photo.shot.compensation = static_cast<int32_t>(std::lround(6 * std::log2(light(photo) / usual)));
+        if (usual > 0 && lightOf(photo) > 0)
+            photo.shot.compensation = static_cast<int32_t>(std::lround(6 * std::log2(lightOf(photo) / usual)));
         else
             fprintf(stderr, "%s lacks exposure time, ISO or aperture: it is taken for a usual exposure\n",
                     photo.path.c_str());
@@ -137,6 +148,8 @@ std::optional<Burst> Burst::of(const Options& options) {
     if (!canBecomeOnePicture(burst.mPhotos, options)) return std::nullopt;
     if (options.isRaw) std::for_each(burst.mPhotos.begin(), burst.mPhotos.end(), addWhatIsMissing);
     burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
+    if (!burst.mPhotos.empty()) burst.mProfile = profileOfPhoto(burst.mPhotos.front().path);
+    if (!isDisplayP3(burst.mProfile)) burst.mProfile.clear();
     if (burst.mIsRaw) burst.mShot.boost = 100;  // the samples have the picture's brightness
     return burst;
 }
@@ -166,16 +179,18 @@ Burst Burst::asAdvised(const KV& advice, float light, int32_t iso) {
 int Burst::count() const { return static_cast<int>(mPhotos.empty() ? mCompensations.size() : mPhotos.size()); }
 
 KV Burst::params(int64_t identity) const {
-    return {{"identity", std::to_string(identity)},
-            {"capture_mode", "common"},
-            {"camera_id", "0"},
-            {"logic_camera_id", "0"},
-            {"package_name", "com.example.capture"},
-            {"capture_algo_list", mAlgos},
-            {"picture_date_time", std::to_string(mShot.time)},
-            {"picture_offset_time", mShot.offset},
-            {"capture_request_num", std::to_string(count())},
-            {"jpeg_exif_sensitivity_boost", std::to_string(Shot().boost)}};
+    KV params{{"identity", std::to_string(identity)},
+              {"capture_mode", "common"},
+              {"camera_id", "0"},
+              {"logic_camera_id", "0"},
+              {"package_name", "com.example.capture"},
+              {"capture_algo_list", mAlgos},
+              {"picture_date_time", std::to_string(mShot.time)},
+              {"picture_offset_time", mShot.offset},
+              {"capture_request_num", std::to_string(count())},
+              {"jpeg_exif_sensitivity_boost", std::to_string(Shot().boost)}};
+    if (!mProfile.empty()) params.push_back({"dcip3_enable", "1"});
+    return params;
 }
 
 bool Burst::forEachFrame(const FrameFunc& take) const {
@@ -214,7 +229,8 @@ bool Burst::forEachSceneFrame(const FrameFunc& take) const {
 
 bool Burst::takeSensorFrame(const FrameFunc& take) const {
     puts(mPhotos.empty() ? "Drawing the scene" : "Reading the photo");
-    AHardwareBuffer* const frame = exposeSensor(mPhotos.empty() ? drawScene(4000, 3000) : readPhoto(mPhotos[0].path));
+    const Picture picture = mPhotos.empty() ? drawScene(4000, 3000) : readPhoto(mPhotos[0].path);
+    AHardwareBuffer* const frame = exposeSensor(picture, !mProfile.empty());
     return frame && take(frame, mShot, 1);
 }
 

@@ -29,6 +29,8 @@ public:
     const Shot& shot() const { return mShot; }  // of the first frame
     PhotoSize size() const;
     bool isBracket() const;  // with different exposures
+    // Of photos in Display P3, as many phones take them; else empty.
+    const std::vector<uint8_t>& profile() const { return mProfile; }
 
     // One list for every call of a capture. The identity is new for each.
     KV params(int64_t identity) const;
@@ -45,9 +47,10 @@ private:
     std::string mAlgos;
     std::vector<int> mCompensations;  // of the exposures, in sixths; one for each frame of the drawn scene
     float mLight = 1;
-    bool mIsRaw = false;  // one frame, as the sensor sees it
+    bool mIsRaw = false;         // one frame, as the sensor sees it
     std::vector<Photo> mPhotos;  // none: the drawn scene
     Shot mShot;
+    std::vector<uint8_t> mProfile;
 };
 
 // Initialises the library and takes the burst: start, frames, request. False when the library refuses something.

@@ -12,8 +12,6 @@
 #include <pictral/PictralApi.h>
 #include <pictral/VYNMemTrace.h>
 
-#include <fcntl.h>
-
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -55,13 +53,6 @@ KV operator+(KV list, const KV& more) {
     return list;
 }
 
-// The library writes and closes it.
-KV fileParams(const Options& options) {
-    if (!options.isRaw) return {};
-    const int fd = open(options.output.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0666);
-    return {{"dng_fd", std::to_string(fd)}};
-}
-
 void initialise(const KV& params, const KV& vendorTags) {
     camera_metadata* camera = describeCamera();
     camVynInit(nullptr, params, vendorTags, camera);
@@ -86,11 +77,11 @@ bool takeFrames(KV params, ForEachFrame&& forEachFrame) {
 }
 
 // A replay knows nearly all parameters of the capture.
-bool takeCase(const Burst& burst, const Options& options, const KV& vendorTags) {
+bool takeCase(const Burst& burst, const Options& options, const KV& more, const KV& vendorTags) {
     KV params = burst.params(1);
     initialise(params + replayParams(options.replay), vendorTags);
     std::erase_if(params, [](const auto& pair) { return pair.key != "identity" && pair.key != "picture_date_time"; });
-    return takeFrames(params + fileParams(options), [&](const Burst::FrameFunc& take) {
+    return takeFrames(params + more, [&](const Burst::FrameFunc& take) {
         return forEachBlankFrame(options.replay, burst.shot(), take);
     });
 }
@@ -128,22 +119,23 @@ int capture(const std::vector<std::string>& arguments) {
     if (options->isLater) return storeForLater(*burst, *options);
     if (!canWrite(options->output)) return EXIT_FAILURE;
 
-    const auto isReported = [&](const Result& result) {
-        const bool isThere = report(result, *options);
-        if (!isThere && options->isRaw) removeEmptyFile(options->output);
-        return isThere;
+    const RawFile raw;
+    const KV fileParams = options->isRaw ? KV{{"dng_fd", raw.descriptor()}} : KV();
+    const auto isReported = [&](Result result) {
+        if (result.isRaw) result.file = raw.content();
+        return report(result, *options);
     };
     if (options->byTransactions)
-        return isReported(takeByTransactions(*burst, fileParams(*options))) ? EXIT_SUCCESS : EXIT_FAILURE;
+        return isReported(takeByTransactions(*burst, fileParams)) ? EXIT_SUCCESS : EXIT_FAILURE;
     if (!options->record.empty()) forgetCase(options->record);
     const Hardware hardware(options->hasHardware);
     camVynCreate(nullptr, onQuickAndWholePicture, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
     const bool isTaken = options->replay.empty()
                              ? takeBurst(*burst,
                                          burst->params(1) + timeParams(*options) + recordingParams(options->record) +
-                                             fileParams(*options) + quickParams(*burst, *options),
+                                             fileParams + quickParams(*burst, *options),
                                          hardware.vendorTags())
-                             : takeCase(*burst, *options, hardware.vendorTags());
+                             : takeCase(*burst, *options, fileParams, hardware.vendorTags());
     const Result result = isTaken ? waitForResult() : Result();
     camVynDeinit(nullptr, {});
     camVynDestroy();

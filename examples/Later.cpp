@@ -10,6 +10,7 @@
 #include <pictral/PictralApi.h>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -24,6 +25,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -50,18 +52,18 @@ struct News {
     Result result;
     std::string failure;
 };
-std::mutex g_mutex;  // over the news and the first picture
+std::mutex g_mutex;  // over the news, the first picture and the files
 std::condition_variable g_came;
 std::deque<News> g_news;
 std::optional<Result> g_firstPicture;
-std::string g_output;  // the user's name for pictures, set before the library is created
+std::map<std::string, RawFile> g_rawFiles;  // of the bursts that become one
 
 std::string nameOf(const std::string& identity, const std::string& output) {
     std::filesystem::path path = output;
     return path.replace_filename(path.stem().string() + "-" + identity + path.extension().string());
 }
-std::string rawNameOf(const std::string& identity) {
-    return std::filesystem::path(nameOf(identity, g_output)).replace_extension(".dng");
+std::string rawNameOf(const std::string& identity, const std::string& output) {
+    return std::filesystem::path(nameOf(identity, output)).replace_extension(".dng");
 }
 
 // The burst's best frame alone, at once. There is none when it failed.
@@ -85,12 +87,12 @@ std::map<std::string, std::string> textsOf(const callback_data_t& message) {
     return named;
 }
 
-// The library is about to make a picture, and writes a raw one into a file of ours, which it closes.
+// The library is about to make a picture, and writes a raw one into a file of ours.
 void bringFile(const callback_data_t& question) {
     auto burst = textsOf(question);
     if (burst["picture_title"] != kRawTitle) return;
-    const int fd = open(rawNameOf(burst["identity"]).c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0666);
-    answer(question, "dng_fd", std::to_string(fd));
+    const std::lock_guard lock(g_mutex);
+    answer(question, "dng_fd", g_rawFiles[burst["identity"]].descriptor());
 }
 
 // On threads of the library, or inside a call of this one.
@@ -112,6 +114,8 @@ void onNews(int type, const std::vector<callback_data_t>& results, void*, const 
         return;
     }
     const std::lock_guard lock(g_mutex);
+    if (news.result.isRaw) news.result.file = g_rawFiles[news.identity].content();
+    g_rawFiles.erase(news.identity);
     g_news.push_back(std::move(news));
     g_came.notify_one();
 }
@@ -150,10 +154,7 @@ bool tellFailure(const News& news) {
     return false;
 }
 
-void openLibrary(const Options& options) {
-    g_output = options.output;
-    camVynCreate(nullptr, onNews, nullptr, 0, {{"key_vyn_version", "VYNVersion6"}});
-}
+void openLibrary() { camVynCreate(nullptr, onNews, nullptr, 0, {{"key_vyn_version", "VYNVersion6"}}); }
 
 // The threads that look after stored bursts live as long as the process.
 [[noreturn]] void end(int status) {
@@ -177,7 +178,7 @@ bool syncToDisk(const std::filesystem::path& file) {
 // True when the picture is safe. Else the burst stays, and can be finished another time.
 bool keep(const News& news, const Options& options) {
     Options named = options;
-    named.output = news.result.isInFile ? rawNameOf(news.identity) : nameOf(news.identity, options.output);
+    named.output = news.result.isRaw ? rawNameOf(news.identity, options.output) : nameOf(news.identity, options.output);
     const bool isKept = report(news.result, named) && syncToDisk(named.output);
     KV params{{"identity", news.identity}};
     if (!isKept) params.push_back({"defer_job_app_save_fail", "not written"});
@@ -185,22 +186,30 @@ bool keep(const News& news, const Options& options) {
     return isKept;
 }
 
+// New for the whole store, also for bursts of other processes: who holds the phone has the millisecond alone.
+int64_t newIdentity() {
+    using namespace std::chrono;
+    const int phone = open(onPhone("/").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    flock(phone, LOCK_EX);
+    const auto now = floor<milliseconds>(system_clock::now());
+    std::this_thread::sleep_until(now + milliseconds(1));
+    close(phone);
+    return now.time_since_epoch().count();
+}
+
 // Its file; empty without one.
 std::string writeFirstPicture(const std::string& identity, const Options& options) {
     std::unique_lock lock(g_mutex);
     g_came.wait_for(lock, std::chrono::seconds(20), [] { return g_firstPicture.has_value(); });
     const std::string name = nameOf(identity + "-first", options.output);
-    return g_firstPicture && !g_firstPicture->jpeg.empty() && writeFile(name, g_firstPicture->jpeg) ? name : "";
+    return g_firstPicture && !g_firstPicture->file.empty() && writeFile(name, g_firstPicture->file) ? name : "";
 }
 
 }  // namespace
 
 int storeForLater(const Burst& burst, const Options& options) {
-    openLibrary(options);
-    // New for the whole store, also for bursts of earlier processes.
-    const auto identity =
-        std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::system_clock::now().time_since_epoch())
-            .count();
+    openLibrary();
+    const int64_t identity = newIdentity();
     KV params = burst.params(identity);
     params.push_back({"capture_job_type", "1"});
     params.push_back({"burst_capture_type", "0"});
@@ -219,6 +228,9 @@ int storeForLater(const Burst& burst, const Options& options) {
     while (failure && failure->identity != std::to_string(identity));  // older bursts are told of by finish
     if (!isTaken || failure || ask(DJ_CMD_HAS_CACHE) != 0) {
         fprintf(stderr, "The burst could not be stored. %s\n", failure ? failure->failure.c_str() : "");
+        // What is there of it would take the room of the next one. For other reasons the phone may keep a copy.
+        ask(DJ_CMD_DELETE, {{"identity", std::to_string(identity)}, {"delete_reason", "media_has_been_deleted"}});
+        ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});
         end(EXIT_FAILURE);
     }
     const std::string first = options.isRaw ? "" : writeFirstPicture(std::to_string(identity), options);
@@ -234,7 +246,7 @@ int finish(const std::vector<std::string>& arguments) {
         return 2;
     }
     if (!canWrite(nameOf("0", options->output))) return EXIT_FAILURE;
-    openLibrary(*options);
+    openLibrary();
     ask(DJ_CMD_IS_EXIST);  // reads the store, and tells of bursts that are of no use
     bool isGood = true;
     while (const std::optional<News> news = takeNews(false)) isGood = tellFailure(*news);
@@ -250,7 +262,6 @@ int finish(const std::vector<std::string>& arguments) {
             fprintf(stderr, "Burst %s stays in %s\n", news.identity.c_str(), folderOf(news.identity).c_str());
         else
             tellFailure(news);
-        removeEmptyFile(rawNameOf(news.identity));
         // Its turn comes again in another process: here it would keep the others from theirs.
         ask(DJ_CMD_PHOTO_STATE, {{"jobs_moved_in_trash_bin", news.identity}});
         if (news.failure == kNotProcessed)

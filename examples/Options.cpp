@@ -1,5 +1,6 @@
 #include "Options.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -41,30 +42,49 @@ std::optional<Options> readOptions(const std::vector<std::string>& arguments, co
     return options;
 }
 
-bool canWrite(const std::string& path) {
-    const std::string folder = std::filesystem::path(path).parent_path();
+namespace {
+
+namespace fs = std::filesystem;
+
+// Behind a link is what the user means.
+fs::path placeOf(const std::string& path) {
     std::error_code error;
-    if (std::filesystem::is_directory(path, error))
+    const fs::path place = fs::canonical(path, error);
+    return error ? fs::absolute(path) : place;
+}
+
+// A device or a pipe is written into.
+bool isReplaced(const fs::path& place) { return !fs::exists(place) || fs::is_regular_file(place); }
+
+}  // namespace
+
+bool canWrite(const std::string& path) {
+    const fs::path place = placeOf(path);
+    std::error_code error;
+    if (fs::is_directory(place, error))
         errno = EISDIR;
-    else if (access(path.c_str(), W_OK) == 0)
-        return true;
-    else if (errno == ENOENT && access(folder.empty() ? "." : folder.c_str(), W_OK) == 0)
+    else if ((access(place.c_str(), W_OK) == 0 || errno == ENOENT) &&
+             (!isReplaced(place) || access(place.parent_path().c_str(), W_OK) == 0))
         return true;
     perror(path.c_str());
     return false;
 }
 
 bool writeFile(const std::string& path, const std::vector<uint8_t>& content) {
-    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "wb"), fclose);
-    if (file && fwrite(content.data(), content.size(), 1, file.get()) == 1 && fflush(file.get()) == 0) return true;
+    const fs::path place = placeOf(path);
+    const bool isNew = isReplaced(place);
+    const fs::path part = isNew ? place.parent_path() / ("pictral-" + std::to_string(getpid()) + ".part") : place;
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(part.c_str(), "wb"), fclose);
+    bool isWhole = file && fwrite(content.data(), content.size(), 1, file.get()) == 1 && fflush(file.get()) == 0;
+    if (isWhole && isNew) {
+        struct stat former;
+        if (stat(place.c_str(), &former) == 0) fchmod(fileno(file.get()), former.st_mode & 0777);
+        isWhole = fsync(fileno(file.get())) == 0 && rename(part.c_str(), place.c_str()) == 0;
+    }
+    if (isWhole) return true;
     perror(path.c_str());
+    if (file && isNew) unlink(part.c_str());
     return false;
-}
-
-void removeEmptyFile(const std::string& path) {
-    std::error_code error;
-    if (std::filesystem::is_regular_file(path, error) && std::filesystem::is_empty(path, error))
-        std::filesystem::remove(path, error);
 }
 
 std::string onPhone(const std::string& path) {

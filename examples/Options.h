@@ -23,9 +23,7 @@ std::optional<Options> readOptions(const std::vector<std::string>& arguments, co
 
 // False with a message when nothing can be written there: nobody wants to wait for a picture that then has no place.
 bool canWrite(const std::string& path);
-// The same for a file that could not be written in the end.
+// The same for a file that could not be written in the end. An older one stays until the new one is whole.
 bool writeFile(const std::string& path, const std::vector<uint8_t>& content);
-// What a capture without a picture leaves of a file that the library was to write.
-void removeEmptyFile(const std::string& path);
 
 std::string onPhone(const std::string& path);  // where a path of the phone lies here

@@ -1,8 +1,10 @@
 #include "Picture.h"
+#include "Shot.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <memory>
 
 #include <jpeglib.h>
@@ -31,7 +33,13 @@ public:
         jpeg.client_data = const_cast<char*>(mPath.c_str());
         jpeg_create_decompress(&jpeg);
         jpeg_stdio_src(&jpeg, mFile.get());
+        jpeg_save_markers(&jpeg, JPEG_APP0 + 2, 0xFFFF);  // its colour profile
         jpeg_read_header(&jpeg, TRUE);
+        if (jpeg.num_components == 4) {
+            fprintf(stderr, "%s has the four colours of a printer (CMYK): only RGB and grey photos can be used\n",
+                    path.c_str());
+            giveUp();
+        }
     }
     ~PhotoFile() { jpeg_destroy_decompress(&jpeg); }
     PhotoFile(const PhotoFile&) = delete;
@@ -56,11 +64,45 @@ private:
     jpeg_error_mgr mErrors;
 };
 
+void mirror(Picture& photo) {
+    forEachRow(photo.height, [&](int y) {
+        for (int left = 0, right = photo.width - 1; left < right; ++left, --right)
+            std::swap_ranges(photo.at(left, y), photo.at(left, y) + 3, photo.at(right, y));
+    });
+}
+
 }  // namespace
 
 PhotoSize sizeOfPhoto(const std::string& path) {
     const PhotoFile file(path);
     return {static_cast<int>(file.jpeg.image_width), static_cast<int>(file.jpeg.image_height)};
+}
+
+std::vector<uint8_t> profileOfPhoto(const std::string& path) {
+    PhotoFile file(path);
+    uint8_t* data = nullptr;
+    unsigned size = 0;
+    if (!jpeg_read_icc_profile(&file.jpeg, &data, &size)) return {};
+    const std::unique_ptr<uint8_t, void (*)(void*)> owned(data, free);
+    constexpr size_t kColours = 16;  // grey photos may have a profile of their own
+    if (size < kColours + 4 || memcmp(data + kColours, "RGB ", 4) != 0) return {};
+    return {data, data + size};
+}
+
+bool isDisplayP3(const std::vector<uint8_t>& profile) {
+    const auto number = [&](size_t at) {
+        uint32_t value = 0;
+        for (size_t i = at; i < at + 4; ++i) value = value << 8 | (i < profile.size() ? profile[i] : 0);
+        return value;
+    };
+    constexpr size_t kCount = 128, kTags = 132, kTagSize = 12;
+    constexpr uint32_t kRed = 'r' << 24 | 'X' << 16 | 'Y' << 8 | 'Z';
+    constexpr double kRedOfP3 = 0.5151;  // the others have 0.436 (sRGB), 0.610 (Adobe RGB) and more
+    for (uint32_t i = 0; i < std::min(number(kCount), 100u); ++i) {
+        const size_t tag = kTags + kTagSize * i;
+        if (number(tag) == kRed) return std::abs(number(size_t{number(tag + 4)} + 8) / 65536. - kRedOfP3) < 0.01;
+    }
+    return false;
 }
 
 Picture readPhoto(const std::string& path) {
@@ -77,5 +119,6 @@ Picture readPhoto(const std::string& path) {
         std::transform(samples.begin(), samples.end(), out, [](uint8_t sample) { return sample * Picture::kUnit; });
     }
     jpeg_finish_decompress(&jpeg);
+    if (readShot(path).isMirrored) mirror(photo);
     return photo;
 }

@@ -157,6 +157,7 @@ int preview(const std::vector<std::string>& arguments) {
     camVynCreate(nullptr, onData, nullptr, 0, {{"key_vyn_version", "VYNVersion5"}});
     camVynPreviewCreate(onNotice, onData, nullptr, {}, true);
     Result result;
+    bool isShownWritten = false;
     {
         Screen screen;
         KV advice;
@@ -165,14 +166,15 @@ int preview(const std::vector<std::string>& arguments) {
             g_ready.get_future().wait();
             advice = show(screen, tags);
         }
-        const bool isWritten = writeFile(shownPath, screen.photograph());
+        isShownWritten = writeFile(shownPath, screen.photograph());
         camVynPreviewDestroy();
+        if (isShownWritten) printf("The last of them is in %s\n", shownPath.c_str());
+        puts("Taking the picture as the library advises");
         const Burst burst = Burst::asAdvised(advice, Dusk::at(kSteps - 1).light, Dusk::at(kSteps - 1).iso);
-        printf("The last of them is in %s\nTaking the picture as the library advises\n", shownPath.c_str());
-        if (isWritten && takeBurst(burst, burst.params(1))) result = waitForResult();
+        if (takeBurst(burst, burst.params(1))) result = waitForResult();
     }
     VYN_FREE(camera);
     camVynDeinit(nullptr, {});
     camVynDestroy();
-    return report(result, *options) ? EXIT_SUCCESS : EXIT_FAILURE;
+    return report(result, *options) && isShownWritten ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -68,7 +68,7 @@ std::vector<uint8_t> exifWith(int degrees) {
             1,   18,  0,   3,   0, 0, 0,   1,   0, orientation, 0, 0, 0, 0, 0, 0};
 }
 
-std::vector<uint8_t> encode(const QuickPicture& picture, int degrees) {
+std::vector<uint8_t> encode(const QuickPicture& picture, int degrees, const std::vector<uint8_t>& profile) {
     constexpr int kQuality = 90;
     jpeg_compress_struct jpeg{};
     jpeg_error_mgr errors;
@@ -86,6 +86,7 @@ std::vector<uint8_t> encode(const QuickPicture& picture, int degrees) {
     jpeg_start_compress(&jpeg, TRUE);
     const std::vector<uint8_t> exif = exifWith(degrees);
     jpeg_write_marker(&jpeg, JPEG_APP0 + 1, exif.data(), static_cast<unsigned>(exif.size()));
+    if (!profile.empty()) jpeg_write_icc_profile(&jpeg, profile.data(), static_cast<unsigned>(profile.size()));
     while (jpeg.next_scanline < jpeg.image_height) {
         auto* row = const_cast<uint8_t*>(&picture.pixels[size_t{3} * jpeg.next_scanline * jpeg.image_width]);
         jpeg_write_scanlines(&jpeg, &row, 1);
@@ -134,7 +135,7 @@ void reportQuickPicture(const Burst& burst, const Options& options) {
     const std::lock_guard lock(g_mutex);
     if (!g_picture) return;
     const std::string name = quickName(options.output);
-    if (!writeFile(name, encode(*g_picture, burst.shot().orientation))) return;
+    if (!writeFile(name, encode(*g_picture, burst.shot().orientation, burst.profile()))) return;
     const std::chrono::duration<double> ahead = g_wholeCame - g_picture->came;
     printf("A quick picture of frame %d came %.1f s ahead, it is in %s\n", frameAt(g_picture->timestamp),
            std::max(ahead.count(), 0.0), name.c_str());

@@ -2,6 +2,10 @@
 
 #include <pictral/VynBuffer.h>
 
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -38,12 +42,27 @@ Result readResult(int type, const callback_data_t& from) {
     if (type == CALLBACK_MSG_CAPTURE_RESULT && from.codecSize > 0) {
         const PlaneLock lock(from.image.imageBuffer, kLockRead);
         const uint8_t* bytes = lock.planes.planes[0].data;
-        if (lock) result.jpeg.assign(bytes, bytes + from.codecSize);
-        result.isInFile = from.outputFormat == kRaw && result.errors.empty();
+        if (lock) result.file.assign(bytes, bytes + from.codecSize);
+        result.isRaw = from.outputFormat == kRaw;
         result.width = static_cast<int>(from.imageWidth);
         result.height = static_cast<int>(from.imageHeight);
     }
     return result;
+}
+
+RawFile::RawFile() : mFile(memfd_create("raw", MFD_CLOEXEC)) {}
+RawFile::~RawFile() { close(mFile); }
+
+std::string RawFile::descriptor() const { return std::to_string(fcntl(mFile, F_DUPFD_CLOEXEC, 0)); }
+
+std::vector<uint8_t> RawFile::content() const {
+    std::vector<uint8_t> content(std::max<off_t>(0, lseek(mFile, 0, SEEK_END)));
+    for (size_t done = 0; done < content.size();) {
+        const ssize_t count = pread(mFile, &content[done], content.size() - done, static_cast<off_t>(done));
+        if (count <= 0) return {};
+        done += count;
+    }
+    return content;
 }
 
 // Called on a thread of the library.
@@ -80,13 +99,13 @@ bool report(const Result& result, const Options& options) {
             stderr);
         return false;
     }
-    if (!result.isInFile && !writeFile(options.output, result.jpeg)) return false;
+    if (!writeFile(options.output, result.file)) return false;
     std::istringstream stages(result.times);
     for (std::string stage; std::getline(stages, stage, ',');) {
         const size_t colon = stage.rfind(':');
         printf("%8s ms  %s\n", stage.substr(colon + 1).c_str(), stage.substr(0, colon).c_str());
     }
-    if (options.isHdr && !hasGainMap(result.jpeg))
+    if (options.isHdr && !hasGainMap(result.file))
         puts("Nothing in it is brighter than white: it is a plain JPEG, not an Ultra HDR one");
     printf("The picture of %d x %d is in %s\n", result.width, result.height, options.output.c_str());
     return true;

@@ -12,13 +12,29 @@
 
 // What a capture brings.
 struct Result {
-    std::vector<uint8_t> jpeg;
-    bool isInFile = false;       // the library has written the picture itself
+    std::vector<uint8_t> file;  // the picture
+    bool isRaw = false;         // it stands in a RawFile
     int width = 0, height = 0;
     std::string times;   // "name:milliseconds", separated by commas
     std::string errors;  // of algorithms that failed; the others have run
 
-    bool hasPicture() const { return isInFile || !jpeg.empty(); }
+    bool hasPicture() const { return !file.empty(); }
+};
+
+// The library writes a raw picture into a file of the client: into one in memory, since an older picture of that name
+// stays until this one is whole.
+class RawFile {
+public:
+    RawFile();
+    ~RawFile();
+    RawFile(const RawFile&) = delete;
+    RawFile& operator=(const RawFile&) = delete;
+
+    std::string descriptor() const;  // a new one, which the library closes
+    std::vector<uint8_t> content() const;
+
+private:
+    const int mFile;
 };
 
 std::string find(const KV& params, const std::string& key);

@@ -9,4 +9,4 @@ constexpr int kSensorBlack = 64, kSensorWhite = 1023;
 constexpr int kSensorNeutral[] = {9, 18, 10};  // how strongly white light comes through the filters
 
 // The samples as the camera delivers them; the caller has the buffer's one reference. Null without memory.
-AHardwareBuffer* exposeSensor(const Picture& picture);
+AHardwareBuffer* exposeSensor(const Picture& picture, bool isInDisplayP3);

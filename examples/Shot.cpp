@@ -9,8 +9,11 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
+#include <iterator>
 #include <memory>
+#include <utility>
 
 #include <libexif/exif-data.h>
 
@@ -54,18 +57,13 @@ private:
     const std::unique_ptr<ExifData, void (*)(ExifData*)> mData;
 };
 
-int degreesOf(int orientation) {
-    switch (orientation) {
-        case 6:
-            return 90;
-        case 3:
-            return 180;
-        case 8:
-            return 270;
-        default:
-            return 0;
-    }
-}
+// The number that EXIF data has for each way to hold a camera: how far it was turned, and whether the photo is a mirror
+// image of that.
+constexpr struct {
+    int degrees;
+    bool isMirrored;
+} kOrientations[] = {{0, false},  {0, false},  {0, true},  {180, false}, {180, true},
+                     {270, true}, {90, false}, {90, true}, {270, false}};
 
 // Seconds since 1970 of a text like 2024:05:17 18:30:00; 0 for another one.
 time_t secondsOf(const std::string& text, time_t (*toSeconds)(tm*)) {
@@ -152,11 +150,42 @@ Shot readShot(const std::string& path) {
     shot.iso = tags.number(EXIF_IFD_EXIF, EXIF_TAG_ISO_SPEED_RATINGS);
     shot.aperture = static_cast<float>(tags.fraction(EXIF_IFD_EXIF, EXIF_TAG_FNUMBER));
     shot.focalLength = static_cast<float>(tags.fraction(EXIF_IFD_EXIF, EXIF_TAG_FOCAL_LENGTH));
-    shot.orientation = degreesOf(tags.number(EXIF_IFD_0, EXIF_TAG_ORIENTATION));
+    const int orientation = tags.number(EXIF_IFD_0, EXIF_TAG_ORIENTATION);
+    if (orientation < int(std::size(kOrientations))) {
+        shot.orientation = kOrientations[orientation].degrees;
+        shot.isMirrored = kOrientations[orientation].isMirrored;
+    }
     shot.hasFlash = tags.number(EXIF_IFD_EXIF, EXIF_TAG_FLASH) & 1;
     shot.hasOwnWhiteBalance = tags.number(EXIF_IFD_EXIF, EXIF_TAG_WHITE_BALANCE) == 1;
     readPlace(tags, shot);
     return shot;
+}
+
+std::vector<uint8_t> exifForUpright(const std::string& path, int width, int height) {
+    const std::unique_ptr<ExifData, void (*)(ExifData*)> data(exif_data_new_from_file(path.c_str()), exif_data_unref);
+    if (!data) return {};
+    const auto correct = [&](ExifIfd ifd, int tag, int value) {
+        const ExifEntry* entry = exif_content_get_entry(data->ifd[ifd], static_cast<ExifTag>(tag));
+        const ExifByteOrder order = exif_data_get_byte_order(data.get());
+        if (!entry || entry->size < exif_format_get_size(entry->format)) return;
+        if (entry->format == EXIF_FORMAT_SHORT) exif_set_short(entry->data, order, value);
+        if (entry->format == EXIF_FORMAT_LONG) exif_set_long(entry->data, order, value);
+    };
+    correct(EXIF_IFD_0, EXIF_TAG_ORIENTATION, 1);
+    correct(EXIF_IFD_EXIF, EXIF_TAG_PIXEL_X_DIMENSION, width);
+    correct(EXIF_IFD_EXIF, EXIF_TAG_PIXEL_Y_DIMENSION, height);
+    // The small picture in there shows the photo as it was.
+    free(std::exchange(data->data, nullptr));
+    data->size = 0;
+    ExifContent* const small = data->ifd[EXIF_IFD_1];
+    while (small->count > 0) exif_content_remove_entry(small, small->entries[0]);
+
+    constexpr unsigned kMostBytes = 65'533;  // of a JPEG's segment
+    unsigned char* bytes = nullptr;
+    unsigned size = 0;
+    exif_data_save_data(data.get(), &bytes, &size);
+    const std::unique_ptr<unsigned char, void (*)(void*)> owned(bytes, free);
+    return size <= kMostBytes ? std::vector<uint8_t>(bytes, bytes + size) : std::vector<uint8_t>();
 }
 
 camera_metadata* describeFrame(const Shot& shot) {

@@ -48,9 +48,9 @@ Result resultOf(Application& application, const TransactMap& sent) {
     result.height = atoi(info["resultinfo_height"].c_str());
     result.times = info["resultinfo_vyn_proc_times"];
     result.errors = info["framework_error_code"] + info["capture_error_code"];
-    result.isInFile = info["resultinfo_dng_encode_in_vyn"] == "true" && result.errors.empty();
+    result.isRaw = info["resultinfo_dng_encode_in_vyn"] == "true";
     const std::string array = first(sent, g_KeyCbCap_buffPlanesData);
-    if (!array.empty()) result.jpeg = application.array(atoll(array.c_str()));
+    if (!array.empty()) result.file = application.array(atoll(array.c_str()));
     return result;
 }
 

@@ -129,6 +129,8 @@ private:
     }
     uint32_t userCount(AlgoType type) const { return type < kAlgoTypeCount ? m_initFlag[type] : 0; }
     uint32_t ispUsers();
+    void beginIspUse(void* data);
+    void endIspUse();
     int processWith(PictralData* data, const uint32_t* counts);
     void postProcess(PictralData* data);
 
@@ -140,6 +142,7 @@ private:
     std::map<std::pair<int, uint32_t>, std::shared_ptr<Watchdog>> mWatchdogs;  // by thread and type
     void* mIspDeviceMgr = nullptr;
     uint32_t mIspUserCount = 0;
+    uint32_t mInitialisations = 0;  // that are among these users; changed by the manager's worker only
     VYNRefFrameProcessor* mRefFrameProcessor = nullptr;
     void* mAlgoLibHandle = nullptr;
     ZOLT::ZOLTLoad* mZOLTLoad = nullptr;

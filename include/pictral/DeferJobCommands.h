@@ -17,7 +17,9 @@ namespace android {
 // otherwise.
 enum DeferJobExecuteCmd : int32_t {
     DJ_CMD_START = 0,  // processes one: "identity", or else the one whose turn it is
-    DJ_CMD_PAUSE = 1,  // algorithms at work wait, at most until the next live capture
+    // The algorithms of stored captures wait, at most until the next live capture. Unfinished live ones end before
+    // that.
+    DJ_CMD_PAUSE = 1,
     DJ_CMD_RESUME = 2,
     DJ_CMD_STOP = 3,    // the captures in work go back to the stored ones; "stop_scene" says why
     DJ_CMD_FINISH = 5,  // the client has the picture of "identity"; with "defer_job_app_save_fail" it could not keep it

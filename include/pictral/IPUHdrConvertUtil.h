@@ -14,7 +14,7 @@ public:
     IPUHdrConvertUtil(VYNNotifyCallback unused1, VYNDataCallback unused2, void* libHandle);
     void init(std::shared_ptr<VYNParamsHolder> params);
     void uninit(std::shared_ptr<VYNParamsHolder> params);
-    void process(std::shared_ptr<VYNParamsHolder> params, void*& image);
+    bool process(std::shared_ptr<VYNParamsHolder> params, void*& image);  // false: it failed, or there is none
 
 private:
     uint32_t m_initFlag = 0;  // init calls without their uninit

@@ -23,6 +23,8 @@ public:
     void postJob(int priority, F&& function, A&&... args) {
         post(priority, std::bind(std::forward<F>(function), std::forward<A>(args)...));
     }
+    // Threads that could not be started are tried again, also by postJob. False: there is none, so that no job runs.
+    bool start();
     bool waitAllWorkDone();  // until nothing waits or runs; never from a worker of the same pool
     bool isJobEmpty();
     bool getState();  // at least one job is running

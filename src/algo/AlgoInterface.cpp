@@ -196,17 +196,30 @@ void AlgoInterface::closeIspDev() {
     VYN_LOGI(ALGO_ISPDEVICE, "mInitFlag %d -> %d", before, mIspUserCount);
 }
 
+// More ends may come than initialisations, after a stop for example. They leave the other users alone, whose pictures
+// stand in the encoders' buffers.
+void AlgoInterface::beginIspUse(void* data) {
+    openIspDev(data);
+    ++mInitialisations;
+}
+
+void AlgoInterface::endIspUse() {
+    if (mInitialisations == 0) return;
+    --mInitialisations;
+    closeIspDev();
+}
+
 void AlgoInterface::initResource(void* data) {
     VYN_LOGI(ALGO_INTERFACE, "E");
     initFdsanAndFdtrack();
-    openIspDev(data);
+    beginIspUse(data);
     VYN_LOGI(ALGO_INTERFACE, "X");
 }
 
 void AlgoInterface::deinitResource(void*) {
     VYN_LOGI(ALGO_INTERFACE, "E");
     checkFdtraceStatus();
-    closeIspDev();
+    endIspUse();
     VYN_LOGI(ALGO_INTERFACE, "X");
 }
 
@@ -227,7 +240,7 @@ void AlgoInterface::init(void* data) {
     const StageWatchdog watchdog(*this, VYN_TIMER_INIT);
     AlgoRun& run = *AlgoRun::ofThread();
     run.begin();
-    if (!algosOnly) openIspDev(data);
+    if (!algosOnly) beginIspUse(data);
 
     for (const AlgoType type : record->algoFlag) {
         if (type >= kAlgoTypeCount) continue;
@@ -278,7 +291,7 @@ void AlgoInterface::uninit(void* data) {
                  static_cast<int>(record->algoFlag.size()), algoTypeToString(type).c_str(), type, m_initFlag[type]);
         run.returned(type, steadyMs() - start);
     }
-    if (!algosOnly) closeIspDev();
+    if (!algosOnly) endIspUse();
     VYN_LOGI(ALGO_INTERFACE, "AlgoInterface::uninit mode: %d end", record->capMode);
 }
 

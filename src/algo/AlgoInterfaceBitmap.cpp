@@ -8,23 +8,28 @@
 #include <pictral/VYNCoreLog.h>
 
 #include <algorithm>
+#include <optional>
 
 namespace android {
 
+// The last error; -1 when no algorithm ran.
 int AlgoInterface::pictral(void* data) {
     VYN_TRACE("AlgoInterface::pictral");
     const AutoTimeCalculater time("AlgoInterface::pictral", 20, 0);
     auto* const record = static_cast<PictralData*>(data);
     if (!record) return -1;
     record->ispDeviceMgr = mIspDeviceMgr;
-    int result = -1;
+    std::optional<int> result;
     for (size_t i = 0; i < record->algoFlag.size(); ++i) {  // an algorithm may change the list
         const AlgoType type = record->algoFlag[i];
         VYN_LOGI(ALGO_INTERFACE, "process_size: %lu, procFlag: %s %d",
                  static_cast<unsigned long>(record->algoFlag.size()), algoTypeToString(type).c_str(), type);
-        if (const auto process = word(type, &AlgoInterfaceFunc::process)) result = process(record);
+        const auto process = word(type, &AlgoInterfaceFunc::process);
+        if (!process) continue;
+        const int status = process(record);
+        if (status != 0 || !result) result = status;
     }
-    return result;
+    return result.value_or(-1);
 }
 
 void AlgoInterface::algoCostEstimate(PictralData* data) {

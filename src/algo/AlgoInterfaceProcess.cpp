@@ -9,6 +9,7 @@
 #include "base/VYNTimer.h"
 #include "encode/JpegCodec.h"
 #include "image/AlignSamples.h"
+#include "model/CaptureImages.h"
 #include "model/CaptureKind.h"
 #include "model/Names.h"
 #include "model/PixelFormats.h"
@@ -38,9 +39,27 @@ bool isNightAlgo(AlgoType type) {
     return type == ALGO_TYPE_SUPERNIGHT || type == ALGO_TYPE_DARKSIGHT || type == ALGO_TYPE_PORTRAIT_SUPERNIGHT;
 }
 
+bool isRaw(AHardwareBuffer* image) {
+    VynBufferDesc desc;
+    camVynBufferDesc(image, &desc);
+    return getDataType(desc.format) == DATA_TYPE_RAW;
+}
+
 void addTime(const std::string& name, const std::string& ms) { gReserveValue.push_back({"cb_timer_" + name, ms}); }
 
 }  // namespace
+
+void setProcessType(PictralData& data, int type) {
+    if (data.pParamsHolder) data.pParamsHolder->set("process_type" + std::to_string(gettid()), std::to_string(type));
+}
+
+int developRaw(AlgoInterface& algos, PictralData& data) {
+    const auto process = algos.getWrapperAlgoList()[ALGO_TYPE_PRE_RAW2YUV].process;
+    if (!process) return -1;
+    const IspUser user(algos, data);
+    setProcessType(data, PROCESS_TYPE_R2Y_SEGMENT);
+    return process(&data);
+}
 
 // One capture on its way through its algorithms.
 struct AlgoInterface::ProcessPass {
@@ -49,6 +68,7 @@ struct AlgoInterface::ProcessPass {
     const uint32_t* const userCounts;
     AlgoCaptureProcessDataInfo* const record = algos.getAlgoCaptureProcessDataInfo(&data);
     const bool deferred = data.param("capture_job_type", 0) == 1;
+    const bool isParallel = data.param("is_vyn_parallel_mode", false) && isParallelMode(data.capMode);
     AlgoRun& run = *AlgoRun::ofThread();
 
     uint32_t inputFormat = 0;
@@ -73,6 +93,7 @@ struct AlgoInterface::ProcessPass {
     void reduceNoise(AlgoType type);
     void markNightSplit(AlgoType type);
     void leave();
+    void developLeftRaw();
     void drawTimes();
 };
 
@@ -98,6 +119,11 @@ int AlgoInterface::processWith(PictralData* data, const uint32_t* userCounts) {
 }
 
 bool AlgoInterface::ProcessPass::execute() {
+    AHardwareBuffer*& picture = data.vynInputBuff[0].imageBuffer;
+    if (isParallel && !picture) {
+        VYN_LOGE(ALGO_INTERFACE, "no picture to deliver, the end of the capture finds another");
+        return true;
+    }
     addWaitingTimes();
     printMetadata();
     alignInputs();
@@ -115,6 +141,8 @@ bool AlgoInterface::ProcessPass::execute() {
     timesAreDrawn = VYNDrawAlgoText::getCapAlgoVisualFlag(&data);
 
     unpackRaw();
+    if (picture) VYN_BUFFER_ACQUIRE(picture);
+    BufferRef former(picture);  // the algorithms may lose it
     size_t done = 0;
     while (done < data.algoFlag.size() && runAlgo(done)) ++done;
     // What a stop interrupted is no picture, also in the last algorithm.
@@ -123,6 +151,9 @@ bool AlgoInterface::ProcessPass::execute() {
         restoreInputs();
         return false;
     }
+    if (!picture) replaceLostPicture(data, std::move(former));
+    former.reset();
+    developLeftRaw();
     drawTimes();
     algos.postProcess(&data);  // ends the watchdog before it delivers
     return true;
@@ -153,7 +184,7 @@ void AlgoInterface::ProcessPass::alignInputs() {
     VynBufferDesc desc;
     camVynBufferDesc(data.vynInputBuff[0].imageBuffer, &desc);
     inputFormat = desc.format;
-    if (!is10Bit(inputFormat) || (data.param("is_vyn_parallel_mode", false) && isParallelMode(data.capMode))) return;
+    if (!is10Bit(inputFormat) || isParallel) return;
     std::vector<AHardwareBuffer*> done;
     for (int i = 0; i < std::min(data.frameNum, kMaxInputFrames); ++i) {
         AHardwareBuffer* const image = data.vynInputBuff[i].imageBuffer;
@@ -281,6 +312,14 @@ void AlgoInterface::ProcessPass::leave() {
     if (record->mStopped && algos.word(running, &AlgoInterfaceFunc::cancel))
         algos.sendCancelStatusToAlgo(record->mPictralData, {running}, false);
     running = ALGO_TYPE_NONE;
+}
+
+// Its merge failed, or a frame was missing. No encoder takes a raw image.
+void AlgoInterface::ProcessPass::developLeftRaw() {
+    if (data.rawImage || !isRaw(data.vynInputBuff[0].imageBuffer)) return;
+    run.currentAlgo = ALGO_TYPE_PRE_RAW2YUV;
+    const int status = developRaw(algos, data);
+    VYN_LOGE(ALGO_INTERFACE, "the picture was still raw, developed: %d", status);
 }
 
 void AlgoInterface::ProcessPass::drawTimes() {

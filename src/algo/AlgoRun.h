@@ -78,9 +78,18 @@ private:
     AlgoInterface& mAlgos;
 };
 
+// Selects a step of the algorithms that have several, for the calls of this thread.
+void setProcessType(PictralData& data, int type);
+
+// Makes a YUV image of the raw one in the first slot, whatever algorithms the capture lists; leaves others as they are.
+// Gives the algorithm's result, or -1 without one. The caller has a watchdog.
+int developRaw(AlgoInterface& algos, PictralData& data);
+
 }  // namespace android
 using android::AlgoRun;
+using android::developRaw;
 using android::IspUser;
 using android::RunWatchdog;
+using android::setProcessType;
 using android::StageWatchdog;
 using android::steadyMs;

@@ -114,7 +114,7 @@ void IPUAlgoInterface::uninit(Params params) {
 }
 
 bool IPUAlgoInterface::process(Params params) {
-    bool isDone = true;
+    bool hasRun = false, isDone = true;
     VYN_TRACE("IPUAlgoInterface::process");
     VYN_LOGI(ALGO_INTERFACE, "IPUAlgoInterface::process start");
     forEachAlgo(params, VYN_TIMER_PROCESS,
@@ -126,6 +126,7 @@ bool IPUAlgoInterface::process(Params params) {
                     }
                     if (m_initFlag[type] > 0 && entry->process) {
                         const AutoTimeCalculater timer(name, -1, 0);
+                        hasRun = true;
                         if (const int status = entry->process(params); status != 0) {
                             VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, type, status, false);
                             isDone = false;
@@ -135,7 +136,7 @@ bool IPUAlgoInterface::process(Params params) {
                              name.c_str(), static_cast<int>(type), m_initFlag[type]);
                 });
     VYN_LOGI(ALGO_INTERFACE, "IPUAlgoInterface::process end");
-    return isDone;
+    return hasRun && isDone;
 }
 
 }  // namespace android

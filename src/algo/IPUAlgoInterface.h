@@ -20,7 +20,9 @@ public:
 
     void init(Params params);
     void uninit(Params params);
-    bool process(Params params);  // false: an algorithm failed; its error also reaches the client with the next result
+    // False: none ran, so that there is no output, or one failed. Its error also reaches the client with the next
+    // result.
+    bool process(Params params);
 
 private:
     template <class F>

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -14,8 +15,16 @@
 
 namespace android {
 
+namespace {
+
+constexpr std::chrono::milliseconds kPatience(100);  // until the start of a thread is tried again
+
+}  // namespace
+
 struct VYNThreadPool::State {
-    std::mutex mutex;                 // over everything here but the threads
+    const unsigned count;
+    const std::string name;
+    std::mutex mutex;                 // over what follows
     std::condition_variable posted;   // a job waits, or the pool stops
     std::condition_variable settled;  // a worker has its id, the last job is done, or the last waiter has left
     std::deque<std::function<void()>> jobs[3];
@@ -23,14 +32,16 @@ struct VYNThreadPool::State {
     int waiters = 0;
     bool stopped = false;
     std::vector<int> tids;
-    std::vector<std::thread> threads;  // set by the constructor, joined by the first deInit
+    std::vector<std::thread> threads;  // complete before the pool stops, joined by the first deInit
 
     bool isEmpty() const {
         return std::all_of(std::begin(jobs), std::end(jobs), [](const auto& queue) { return queue.empty(); });
     }
     bool isIdle() const { return isEmpty() && running == 0; }
 
-    void work(const std::string& name);
+    State(unsigned count, const std::string& name) : count(count), name(name) {}
+    bool start(std::unique_lock<std::mutex>& lock);
+    void work(const std::string& threadName);
     bool take(std::function<void()>& job);
 };
 
@@ -46,8 +57,8 @@ bool VYNThreadPool::State::take(std::function<void()>& job) {
     return true;
 }
 
-void VYNThreadPool::State::work(const std::string& name) {
-    prctl(PR_SET_NAME, name.c_str());
+void VYNThreadPool::State::work(const std::string& threadName) {
+    prctl(PR_SET_NAME, threadName.c_str());
     {
         const std::lock_guard lock(mutex);
         tids.push_back(gettid());
@@ -63,15 +74,26 @@ void VYNThreadPool::State::work(const std::string& name) {
     }
 }
 
-VYNThreadPool::VYNThreadPool(unsigned count, const std::string& name) : mState(std::make_unique<State>()) {
-    State& state = *mState;
-    try {
-        for (unsigned i = 0; i < count; ++i) state.threads.emplace_back(&State::work, &state, name + std::to_string(i));
-    } catch (const std::system_error& error) {
-        VYN_LOGE(LOGIC, "VYNThreadPool %s: only %zu threads: %s", name.c_str(), state.threads.size(), error.what());
+bool VYNThreadPool::State::start(std::unique_lock<std::mutex>& lock) {
+    if (!threads.empty() || stopped) return !threads.empty();
+    for (unsigned i = 0; i < count; ++i) {
+        try {
+            threads.emplace_back(&State::work, this, name + std::to_string(i));
+        } catch (const std::system_error& error) {
+            VYN_LOGE(LOGIC, "VYNThreadPool %s: no thread %u: %s", name.c_str(), i, error.what());
+        }
     }
-    std::unique_lock lock(state.mutex);
-    state.settled.wait(lock, [&] { return state.tids.size() == state.threads.size(); });
+    settled.wait(lock, [this] { return tids.size() == threads.size(); });
+    return !threads.empty();
+}
+
+VYNThreadPool::VYNThreadPool(unsigned count, const std::string& name) : mState(std::make_unique<State>(count, name)) {
+    start();
+}
+
+bool VYNThreadPool::start() {
+    std::unique_lock lock(mState->mutex);
+    return mState->start(lock);
 }
 
 VYNThreadPool::~VYNThreadPool() { deInit(); }
@@ -79,12 +101,13 @@ VYNThreadPool::~VYNThreadPool() { deInit(); }
 void VYNThreadPool::post(int priority, std::function<void()> job) {
     const int index = std::clamp(priority, 0, 2);
     {
-        const std::lock_guard lock(mState->mutex);
+        std::unique_lock lock(mState->mutex);
         if (mState->stopped) {
             VYN_LOGE(LOGIC, "VYNThreadPool stopped, job dropped. index: %d", index);
             return;
         }
         mState->jobs[index].push_back(std::move(job));
+        mState->start(lock);
     }
     mState->posted.notify_one();
     VYN_LOGD(LOGIC, "VYNQueue enqueue end. index: %d", index);
@@ -94,6 +117,7 @@ bool VYNThreadPool::waitAllWorkDone() {
     std::unique_lock lock(mState->mutex);
     const bool wasIdle = mState->isIdle();
     ++mState->waiters;
+    while (!mState->isIdle() && !mState->start(lock)) mState->settled.wait_for(lock, kPatience);
     mState->settled.wait(lock, [this] { return mState->isIdle(); });
     if (wasIdle)
         VYN_LOGE(LOGIC, "VYNThreadPool JobEmpty: %d state: %d.", mState->isEmpty(), mState->running > 0);

@@ -15,7 +15,7 @@ namespace android::pipeline {
 namespace {
 
 constexpr int kDefaultTime = 50, kDefaultModes = 4;  // ms; in the first capture modes
-const std::string kConfigPrefix = "com.kelmar.vyn.autoPipeline.";
+constexpr char kConfigPrefix[] = "com.kelmar.vyn.autoPipeline.";
 
 auto findNamed(const std::vector<AlgoUnitPtr>& list, const std::string& name) {
     return std::find_if(list.begin(), list.end(), [&](const AlgoUnitPtr& unit) { return unit->mFuncName == name; });
@@ -53,7 +53,7 @@ HWDeviceFactory* HWDeviceFactory::getInstance() {
 std::vector<std::string>& HWDeviceFactory::getHWDeviceList() { return sHWDeviceList; }
 
 HWDeviceFactory::HWDeviceFactory() {
-    const auto devices = VYNJsonParser::getTexts(kConfigPrefix + "deviceList", "");
+    const auto devices = VYNJsonParser::getTexts(std::string(kConfigPrefix) + "deviceList", "");
     if (devices.empty()) VYN_LOGI(BLOCK, "don't find deviceList");
     for (const std::string& device : devices) {
         VYN_LOGI(BLOCK, "get hwDevice:%s", device.c_str());
@@ -119,7 +119,7 @@ AlgoUnit::AlgoUnit(const AlgoUnit& other)
 
 void AlgoUnit::readDataFromJson(const std::string& name) {
     if (name.empty()) VYN_LOGE(LOGIC, "subAlgoName empty! what's up man?");
-    const auto texts = VYNJsonParser::getTexts(kConfigPrefix + name, "");
+    const auto texts = VYNJsonParser::getTexts(std::string(kConfigPrefix) + name, "");
     if (texts.empty()) {
         VYN_LOGD(LOGIC, "%s can't not find device config, set device name to CPU and set devie time to 50ms",
                  name.c_str());

@@ -14,8 +14,8 @@
 namespace android::pipeline {
 namespace {
 
-const std::string kCopyFrame = "vyn_subalgo_copyframe";
-const std::string kRaw2Yuv = "vyn_subalgo_raw2yuv";
+constexpr char kCopyFrame[] = "vyn_subalgo_copyframe";
+constexpr char kRaw2Yuv[] = "vyn_subalgo_raw2yuv";
 
 bool isReal(const AlgoUnitPtr& unit) { return unit && unit->mFunc; }
 

@@ -12,16 +12,16 @@
 #include "base/VYNPlatform.h"
 #include "capture/AlgoWords.h"
 #include "debug/VYNSimulation.h"
+#include "model/CaptureImages.h"
 #include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
+#include "model/FileParams.h"
 #include "model/Names.h"
 
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>
 #include <pictral/VYNMemTrace.h>
-
-#include <unistd.h>
 
 #include <algorithm>
 #include <utility>
@@ -37,19 +37,10 @@ constexpr char kTimeLabel[] = "parallel_proc_unit_";
 constexpr char kNextJobPipeline[] = "hrNotifyNextJob";
 constexpr int kErrorOfBothKinds = 3;
 
-// The library owns the descriptors of a request until a result takes them over, which sets the parameter to -1.
-void closeDescriptors(PictralData& data) {
-    constexpr struct {
-        const char* key;
-        const char* name;
-    } kDescriptors[] = {{"heif_fd", "heif"}, {"dng_fd", "dng"}};
-    for (const auto& [key, name] : kDescriptors) {
-        const int fd = data.param(key, -1);
-        if (fd < 0) continue;
-        data.pParamsHolder->set(key, -1);
-        close(fd);
-        VYN_LOGI(LOGIC, "release %s fd:%d", name, fd);
-    }
+// A burst is started once. Its later pictures begin with their first frame, or here when the frames come together.
+bool isLaterShot(const PictralData& request) {
+    return request.param("burst_shot", false) && !request.param("need_call_add_frame", true) &&
+           !request.param("need_clear_pipeline", false);
 }
 
 void freeLeftBlocks(PictralData& data) {
@@ -114,11 +105,13 @@ struct VYNCaptureModeManager::CaptureEnd {
     bool stopped = false;  // a deferred job, during its processing
     std::vector<AlgoType> stoppedAlgos{};
     bool resourcesReleased = false;  // or left to the client, when post-processing had begun
+    BufferRef firstFrame{};          // as it came; the last pipelines may lose the picture
     AlgoInterface* const algos = manager.mAlgoInterfacePtr;
 
     void takeHead();
     void takeRequest(bool overwriteParams);
     void takeLateParams();
+    void keepFirstFrame();
 
     void endSerial();
     bool processSerial();
@@ -150,7 +143,11 @@ bool VYNCaptureModeManager::endCapture(void* command) {
         const int64_t waited = getPresentTime() - static_cast<int64_t>(data->param<uint64_t>("preprocess_end", 0));
         data->pParamsHolder->set("cb_timer_proc_queue_wait", waited);
     }
-    Progress* const progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    Progress* progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    if (!progress && isLaterShot(*data)) {
+        begin(*data, false);
+        progress = getAlgoCaptureProcessDataInfoBySeqId(data->captureSequenceId);
+    }
     if (!progress || !progress->mPictralData) {
         VYN_LOGE(LOGIC, "mPictralData is null, identity=%lld, sequenceId=%llu", static_cast<long long>(data->identity),
                  static_cast<unsigned long long>(data->captureSequenceId));
@@ -290,6 +287,7 @@ void VYNCaptureModeManager::CaptureEnd::endParallel() {
     takeScene(copy, request);
     takeRequest(false);
     if (copy.param("need_call_add_frame", true)) takeLateParams();
+    keepFirstFrame();
     if (manager.mDebugMode == DEBUG_MODE_DUMP)
         progress.mVYNCapBufferMgr->dumpAll(
             &copy, [](VynBufferPlanes& planes, int slot) { VYNDump::dumpImage(&planes, 0, slot, "capture", ""); });
@@ -317,6 +315,16 @@ void VYNCaptureModeManager::CaptureEnd::takeLateParams() {
     for (const char* const key :
          {"watermark_color_distance", "watermark_color_radius", "watermark_color_x", "watermark_color_y"})
         copy.pParamsHolder->set(key, request.param(key, 0));
+}
+
+// The request has references of its own to frames that came one by one.
+void VYNCaptureModeManager::CaptureEnd::keepFirstFrame() {
+    const VYNBufferInfo& first = copy.vynInputBuff[0];
+    AHardwareBuffer* image = first.imageBuffer;
+    for (const VYNBufferInfo& slot : request.vynInputBuff)
+        if (slot.imageBuffer && slot.frameId == first.frameId && slot.role == first.role) image = slot.imageBuffer;
+    if (image) VYN_BUFFER_ACQUIRE(image);
+    firstFrame.reset(image);
 }
 
 void VYNCaptureModeManager::CaptureEnd::runLastPipelines() {
@@ -379,15 +387,17 @@ int VYNCaptureModeManager::CaptureEnd::settleLeftPipelines() {
     return errorType;
 }
 
-// The first frame goes out as it came, unless there is none. A deferred job is left to the application instead.
+// The first frame goes out as it came, unless there is none. A stored capture is left to the application only without
+// an image, and while the algorithm library is away: a later try may find it.
 void VYNCaptureModeManager::CaptureEnd::deliverUnprocessed(int errorType) {
-    if (deferred && manager.mDeferJobStatusCallback) {
+    const bool hasImage =
+        (copy.vynInputBuff[0].imageBuffer || replaceLostPicture(copy, std::move(firstFrame))) && algos;
+    if (deferred && manager.mDeferJobStatusCallback && (!hasImage || !manager.mPipelineMgrPtr)) {
         if (copy.pParamsHolder) copy.pParamsHolder->set("defer_job_process_failed", true);
         progress.mDelivered = true;
         manager.mDeferJobStatusCallback->onPostProcess(&copy);
         return;
     }
-    const bool hasImage = copy.vynInputBuff[0].imageBuffer && algos;
     if (errorType >= 0 || !hasImage)
         VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, ALGO_TYPE_POST_PROC,
                                    errorType > 0 ? errorType : kErrorOfBothKinds, true);

@@ -32,7 +32,7 @@ namespace {
 constexpr char kTimeLabel[] = "parallel_proc_unit_";
 constexpr int kFrameworkError = 10000, kNoSlot = 102, kFrameNotAdded = 103;
 
-bool isIdle(VYNThreadPool* pool) { return pool && pool->isJobEmpty() && !pool->getState(); }
+bool isIdle(VYNThreadPool* pool) { return pool && pool->start() && pool->isJobEmpty() && !pool->getState(); }
 
 AlgoCaptureProcessDataInfo* logFound(AlgoCaptureProcessDataInfo* progress, const char* key, long long value,
                                      const char* caller) {
@@ -170,19 +170,24 @@ AlgoCaptureProcessDataInfo* VYNCaptureModeManager::openProgress(PictralData& dat
     return progress;
 }
 
-// A capture keeps its pool: a second stage must not take another one.
+// A capture keeps its pool: a second stage must not take another one. When no further thread can be started, the
+// manager's pool serves several captures.
 void VYNCaptureModeManager::choosePool(Progress& progress, uint64_t sequenceId) {
     if (progress.mThreadPool) return;
     if (isIdle(mpThreadMgr)) {
         progress.mThreadPool = mpThreadMgr;
         return;
     }
-    const bool isNew = !mp2ndThreadMgr;
-    if (isNew) Create2ndThreadPool();
-    if (isNew || isIdle(mp2ndThreadMgr))
+    if (!mp2ndThreadMgr) Create2ndThreadPool();
+    if (isIdle(mp2ndThreadMgr)) {
         progress.mThreadPool = mp2ndThreadMgr;
-    else
-        progress.CreateNewThreadPool(sequenceId);
+        return;
+    }
+    progress.CreateNewThreadPool(sequenceId);
+    if (progress.mThreadPool->start() || !mpThreadMgr) return;
+    VYN_DELETE(progress.mThreadPool);
+    progress.mCreateNewThreadPool = false;
+    progress.mThreadPool = mpThreadMgr;
 }
 
 void VYNCaptureModeManager::Create2ndThreadPool() {
@@ -220,6 +225,8 @@ void VYNCaptureModeManager::begin(PictralData& data, bool secondStage) {
 
     renewCopy(progress, data);
     PictralData& copy = *progress.mPictralData;
+    copy.mfnrFrameNum = data.param("capture_mfnr_num", data.mfnrFrameNum);  // a burst's later picture has no start
+    copy.hdrDecisionIndex = data.param("hdr_decision_index", data.hdrDecisionIndex);
     updateCaptureFrameNum(&data);
     if (mAlgoInterfacePtr) copy.ispDeviceMgr = mAlgoInterfacePtr->getIspDeviceMgr();
     addDeferJobParams(copy);

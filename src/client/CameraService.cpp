@@ -22,14 +22,19 @@ constexpr uint32_t kPrivate = 34;  // laid out as NV12
 
 constexpr char kFaceInfo[] = "vyn_algo_face_info", kFaceBeauty[] = "vyn_algo_face_beauty", kAvatar[] = "vyn_algo_mimsy";
 
+enum Use { USE_NONE, USE_OPEN, USE_ENDING };  // ending: until the notice of its end
+
 struct VYNOps {
     std::atomic<bool> mCreated{false};
-    std::atomic<bool> mInited{false};
-    std::atomic<bool> mBeingDeinit{false};  // until the notice of its end
+    std::atomic<Use> mUse{USE_NONE};
     std::atomic<ServiceCallback> mCallback{nullptr};
     std::atomic<int32_t> mLogLevel{0};
 
-    bool takesFrames() const { return mInited && !mBeingDeinit; }
+    bool isInited() const { return mUse != USE_NONE; }
+    bool isBeingDeinit() const { return mUse == USE_ENDING; }
+    bool takesFrames() const { return mUse == USE_OPEN; }
+    // False, and nothing changes, when it isn't in the state that the change belongs to.
+    bool change(Use from, Use to) { return mUse.compare_exchange_strong(from, to); }
 } gVYNOps;
 
 }  // namespace
@@ -86,7 +91,8 @@ std::optional<ChromaView> chromaOf(const VynBufferPlanes& image) {
 
 void copyChroma(const VynBufferPlanes& from, const ChromaView& source, const VynBufferPlanes& to,
                 const ChromaView& target) {
-    const uint32_t columns = (std::min(from.width, to.width) + 1) / 2, rows = (std::min(from.height, to.height) + 1) / 2;
+    const uint32_t columns = (std::min(from.width, to.width) + 1) / 2,
+                   rows = (std::min(from.height, to.height) + 1) / 2;
     for (int i = 0; i < 2; ++i) {
         const VynBufferPlane &in = *source.plane[i], &out = *target.plane[i];
         for (uint32_t y = 0; y < rows; ++y) {
@@ -107,14 +113,8 @@ void copyRows(const VynBufferPlane& from, const VynBufferPlane& to, uint32_t row
 
 namespace android {
 
-void VYN_notify_callback(int type, const KV&) {
-    constexpr int kPreviewReady = 8;
-    if (type == kPreviewReady) {
-        gVYNOps.mInited = true;
-        gVYNOps.mBeingDeinit = false;
-    }
-    SERVICE_INFO("VYN_notify_callback: %d", type);
-}
+// That the preview is ready changes nothing: the library is open since initVYN, or ends already.
+void VYN_notify_callback(int type, const KV&) { SERVICE_INFO("VYN_notify_callback: %d", type); }
 
 void VYN_moltry_set_action_callback(int action, int timeout) {
     SERVICE_INFO("VYN_moltry_set_action_callback: action: %d, timeout: %d", action, timeout);
@@ -123,11 +123,11 @@ void VYN_moltry_set_action_callback(int action, int timeout) {
 void VYN_data_callback(int type, const std::vector<callback_data_t>& results, void* context, const KV& params) {
     if (results.empty()) {
         if (type == CALLBACK_MSG_THREAD_END) {
-            gVYNOps.mInited = gVYNOps.mBeingDeinit = false;
+            gVYNOps.change(USE_ENDING, USE_NONE);  // the next use may have begun
             SERVICE_INFO("VYN_data_callback, deinit done");
         } else {
             SERVICE_ERROR("VYN_data_callback, invalidate params msgType: %d, mInited: %d, mBeingDeinit: %d", type,
-                          gVYNOps.mInited.load(), gVYNOps.mBeingDeinit.load());
+                          gVYNOps.isInited(), gVYNOps.isBeingDeinit());
         }
         return;
     }
@@ -189,7 +189,7 @@ int createVYNInstance(ServiceCallback callback, int logLevel) {
         return 1;
     }
     gVYNOps.mCallback = callback;
-    gVYNOps.mInited = gVYNOps.mBeingDeinit = false;
+    gVYNOps.mUse = USE_NONE;
     camVynCreate(VYN_notify_callback, VYN_data_callback, VYN_moltry_set_action_callback, 0,
                  {{"vyn_caller", "camera_service"}});
     camVynPreviewCreate(VYN_notify_callback, VYN_data_callback, VYN_moltry_set_action_callback, {}, false);
@@ -227,21 +227,18 @@ void initVYN(camera_metadata* staticMetadata, const KV& params, const KV& vendor
                                                 : avatar == 0 ? joined({kFaceInfo, kFaceBeauty})
                                                               : joined({kFaceInfo, kFaceBeauty, kAvatar})});
         camVynInit(nullptr, own, vendorTags, staticMetadata);
-        gVYNOps.mInited = true;
-        gVYNOps.mBeingDeinit = false;
+        gVYNOps.mUse = USE_OPEN;
     }
-    SERVICE_INFO("%s stream size: %d x %d mInited:%d, mBeingDeinit: %d", __func__, width, height,
-                 gVYNOps.mInited.load(), gVYNOps.mBeingDeinit.load());
+    SERVICE_INFO("%s stream size: %d x %d mInited:%d, mBeingDeinit: %d", __func__, width, height, gVYNOps.isInited(),
+                 gVYNOps.isBeingDeinit());
 }
 
 void uninitVYN() {
-    if (!gVYNOps.mCreated || !gVYNOps.takesFrames()) {
-        SERVICE_INFO("%s skip mInited:%d, mBeingDeinit: %d", __func__, gVYNOps.mInited.load(),
-                     gVYNOps.mBeingDeinit.load());
+    if (!gVYNOps.mCreated || !gVYNOps.change(USE_OPEN, USE_ENDING)) {  // before the notice of its end can come
+        SERVICE_INFO("%s skip mInited:%d, mBeingDeinit: %d", __func__, gVYNOps.isInited(), gVYNOps.isBeingDeinit());
         return;
     }
-    gVYNOps.mBeingDeinit = true;  // before the notice of its end can come
-    if (camVynPreviewDeinit() != 0) gVYNOps.mBeingDeinit = false;
+    if (camVynPreviewDeinit() != 0) gVYNOps.change(USE_ENDING, USE_OPEN);
     camVynDeinit(nullptr,
                  {{"capture_mode", "common"}, {"capture_algo_list", joined({kFaceInfo, kFaceBeauty, kAvatar})}});
     SERVICE_INFO("%s vyn uninit done", __func__);
@@ -265,18 +262,18 @@ int addPreviewFrameToVYN(AHardwareBuffer** buffers, const uint32_t* roles, uint3
         request.images.back().logicMetadata = logicMetadata;
     }
     if (!gVYNOps.takesFrames()) {
-        SERVICE_ERROR("addPreviewFrameToVYN, VYN is uninited!, mInited: %d, mBeingDeinit: %d", gVYNOps.mInited.load(),
-                      gVYNOps.mBeingDeinit.load());
+        SERVICE_ERROR("addPreviewFrameToVYN, VYN is uninited!, mInited: %d, mBeingDeinit: %d", gVYNOps.isInited(),
+                      gVYNOps.isBeingDeinit());
         if (!request.images.empty()) returnFrames(request.images, frameId, timestamp);
         return 2;
     }
     KV answer;
     const int result = camVynPreviewProcess(nullptr, request, answer);
-    SERVICE_INFO("addPreviewFrameBuff, frameId: %lld, timeStamp: %lld, role: %d, imageBuffer: %p, logicMetadata: %p, "
-                 "ret: %d",
-                 static_cast<long long>(frameId), static_cast<long long>(timestamp), roles && count > 0 ? roles[0] : 0,
-                 static_cast<void*>(buffers && count > 0 ? buffers[0] : nullptr), static_cast<void*>(logicMetadata),
-                 result);
+    SERVICE_INFO(
+        "addPreviewFrameBuff, frameId: %lld, timeStamp: %lld, role: %d, imageBuffer: %p, logicMetadata: %p, "
+        "ret: %d",
+        static_cast<long long>(frameId), static_cast<long long>(timestamp), roles && count > 0 ? roles[0] : 0,
+        static_cast<void*>(buffers && count > 0 ? buffers[0] : nullptr), static_cast<void*>(logicMetadata), result);
     return result == 0;
 }
 
@@ -315,10 +312,11 @@ int VYNProcessCaptureFrames(AHardwareBuffer** buffers, const uint32_t* roles, in
             VYN_FREE(image.logicMetadata);
         }
     }
-    SERVICE_INFO("VYNProcessCaptureFrames, frameId: %lld, timeStamp: %lld, role: %d, imageBuffer: %p, logicMetadata: "
-                 "%p, ret: %d format: %u",
-                 static_cast<long long>(frameId), static_cast<long long>(timestamp), first.role,
-                 static_cast<void*>(first.imageBuffer), static_cast<void*>(first.logicMetadata), result, format);
+    SERVICE_INFO(
+        "VYNProcessCaptureFrames, frameId: %lld, timeStamp: %lld, role: %d, imageBuffer: %p, logicMetadata: "
+        "%p, ret: %d format: %u",
+        static_cast<long long>(frameId), static_cast<long long>(timestamp), first.role,
+        static_cast<void*>(first.imageBuffer), static_cast<void*>(first.logicMetadata), result, format);
     return result;
 }
 

@@ -57,7 +57,10 @@ void SavedInits::run(const KV& notice) {
         wanted = entry->second;
         g_saved.erase(entry);
     }
-    if (wanted) camVynInit(nullptr, saved->params, saved->vendorTags, saved->staticMetadata);
+    if (wanted) {
+        const std::shared_lock use(g_managerUse);  // the client may destroy the capture side meanwhile
+        camVynInit(nullptr, saved->params, saved->vendorTags, saved->staticMetadata);
+    }
     release(saved);
 }
 

@@ -162,6 +162,7 @@ public:
     JobInfo mParallelJob;  // the one that was running when this one started
     std::string mParallelPictureTitle;
     bool mInTrashBin = false;
+    bool mEndedProcess = false;  // an earlier process ended while it was processed, perhaps because of that
     bool mSentToCaptureManager = false;
     int32_t mStopCount = 0;
     bool mAllowNextJob = false;

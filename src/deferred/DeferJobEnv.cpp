@@ -18,7 +18,7 @@ namespace {
 
 constexpr const char* kSceneKeys[] = {"camera_id",       "capture_mode",      "package_name",
                                       "logic_camera_id", "capture_algo_list", "capture_process_disable_algo_list"};
-const params_key_value_t kForDeferJob{"init_for_defer_job", "1"};
+constexpr char kForDeferJob[] = "init_for_defer_job";
 
 bool isSerial(const KV& params) {
     return !isParallelMode(
@@ -84,7 +84,7 @@ int DeferJobEnv::initDeferJobEnv(const KV& params, const KV& vendorTags, camera_
     deinitLocked();
     init_info info;
     info.params = params;
-    info.params.push_back(kForDeferJob);
+    info.params.push_back({kForDeferJob, "1"});
     info.vendorTags = vendorTags;
     info.staticMetadata = staticMetadata;
     mpCaptureManager->init(info);
@@ -102,7 +102,7 @@ void DeferJobEnv::deinitDeferJobEnv() {
 void DeferJobEnv::deinitLocked() {
     if (!mIsInited) return;
     KV& scene = mvDJInitInfo.back();
-    scene.push_back(kForDeferJob);
+    scene.push_back({kForDeferJob, "1"});
     mpCaptureManager->deinit(scene, true, &mInitMutex);
     mIsInited = false;
 }

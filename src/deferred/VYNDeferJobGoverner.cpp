@@ -12,13 +12,19 @@
 #include <pictral/VYNMemTrace.h>
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 namespace android {
 
 VYNDeferJobGovernerBase* createGoverner(VYNDataCallback data, VYNCaptureManager* manager, int userId,
                                         void* algoLibrary) {
-    return VYN_NEW(VYNDeferJobGoverner, data, manager, userId, algoLibrary);
+    try {
+        return VYN_NEW(VYNDeferJobGoverner, data, manager, userId, algoLibrary);
+    } catch (const std::system_error& error) {
+        VYN_LOGE(LOGIC, "no thread for stored captures, they are processed at once: %s", error.what());
+        return nullptr;
+    }
 }
 
 VYNDeferJobGoverner::VYNDeferJobGoverner(VYNDataCallback data, VYNCaptureManager* manager, int32_t userId,
@@ -38,7 +44,13 @@ VYNDeferJobGoverner::VYNDeferJobGoverner(VYNDataCallback data, VYNCaptureManager
         mpPreProcessResultCallback = mpPreProcessor->getResultCallback();
         mpRefFrameImpl->setRefFrameObserver(mpPreProcessor->getRefObserver());
     }
-    mDeferJobExeuteThread = std::thread(&VYNDeferJobGoverner::deferJobRoutine, this);
+    try {
+        mDeferJobExeuteThread = std::thread(&VYNDeferJobGoverner::deferJobRoutine, this);
+    } catch (const std::system_error&) {
+        mpRefFrameImpl->setRefFrameObserver(nullptr);
+        VYN_DELETE(mpPreProcessor);
+        throw;
+    }
     if (manager) manager->setNotifyDeferJobRunningStatusCallback(this);
     if (auto* trigger = VYNCaptureAlgoTriggerProxy::getInstance()->getAlgoTriggerInterface())
         trigger->setDeferJobGoverner(this, data);
@@ -68,6 +80,7 @@ void VYNDeferJobGoverner::stop() {
         const std::lock_guard lock(mJobMutex);
         mStopped = true;
     }
+    mPaused = false;  // the manager ends its captures
     mJobCond.notify_all();
     mHold.close();
     mDeferJobExeuteThread.join();
@@ -84,8 +97,10 @@ void VYNDeferJobGoverner::stop() {
 void VYNDeferJobGoverner::putBackLeftJobs() {
     Afterwards after(*this);
     const std::lock_guard lock(mJobMutex);
-    for (const JobPtr& job : mExecuteJobs)
+    for (const JobPtr& job : mExecuteJobs) {
+        mpVYNIOController->markJob(job->getJobInfo(), false);
         if (job->getJobState() != DEFER_JOB_CANCELED) saveCacheJobLocked(job, after);
+    }
     mExecuteJobs.clear();
 }
 
@@ -116,16 +131,19 @@ int VYNDeferJobGoverner::deInit(const KV&) {
 // ---- live captures
 
 void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& params) {
-    if (mPaused.exchange(false) && mpCaptureManager) mpCaptureManager->resumeDeferJob();
+    endPause();
     if (status == RT_JOB_STARTED) {
         checkStartCaptureSequence();
         mHold.acquire(HELD_BY_LIVE_CAPTURE);
         if (!isSingleBurstShot(params)) ++mCaptureTimes;
         mLiveIdentity = getValue(params, "identity", 0);
         mAppStartCaptureArrived = true;
-        const std::lock_guard lock(mJobMutex);
-        forgetHistoryLocked();
-        VYN_TRACE_COUNTER("RtJobCount", ++mRtJobCount);
+        {
+            const std::lock_guard lock(mJobMutex);
+            forgetHistoryLocked();
+            VYN_TRACE_COUNTER("RtJobCount", ++mRtJobCount);
+        }
+        endPause();  // one that came meanwhile
     } else if (status == RT_JOB_ENDED || status == RT_JOB_REFUSED) {
         if (concernsAnotherCapture(params)) return;
         if (status == RT_JOB_REFUSED) forgetLiveCapture();
@@ -142,7 +160,7 @@ bool VYNDeferJobGoverner::concernsAnotherCapture(const KV& params) {
     return identity >= 1 && live >= 1 && identity != live;
 }
 
-// Background jobs may run again once none is left.
+// Background jobs may run again once none is left, or pause.
 void VYNDeferJobGoverner::forgetLiveCapture() {
     {
         const std::lock_guard lock(mJobMutex);
@@ -150,6 +168,24 @@ void VYNDeferJobGoverner::forgetLiveCapture() {
         VYN_TRACE_COUNTER("RtJobCount", mRtJobCount);
     }
     mJobCond.notify_one();
+    beginPause();
+}
+
+// Live captures may be behind the stored one that would stand still: they come first.
+void VYNDeferJobGoverner::beginPause() {
+    if (!mPaused || !mpCaptureManager) return;
+    {
+        const std::lock_guard lock(mJobMutex);
+        if (mRtJobCount > 0) return;
+    }
+    mpCaptureManager->pauseDeferJob();
+    if (!mPaused) mpCaptureManager->resumeDeferJob();  // it ended meanwhile
+}
+
+bool VYNDeferJobGoverner::endPause() {
+    if (!mPaused.exchange(false)) return false;
+    if (mpCaptureManager) mpCaptureManager->resumeDeferJob();
+    return true;
 }
 
 void VYNDeferJobGoverner::endOpenCapture() {

@@ -108,6 +108,8 @@ private:
     bool concernsAnotherCapture(const KV& params);
     bool concernsAnotherRecording(const KV& params);
     void forgetLiveCapture();
+    void beginPause();
+    bool endPause();  // false: there was none
     void preInitialise(const KV& params, int simulation, int64_t sequence);
     bool isKnownJob(int64_t jobId);
     void decideCacheLimit(const KV& params);
@@ -118,7 +120,6 @@ private:
     // the store
     void readDeferJobFromDiskIfNeed();
     bool isOTAUpgraded();
-    void markStoreIfNeed();
     void reportErrorDeferJob(const JobInfo& job, DeferJobFailedReason reason, Afterwards& after);
     JobPtr createDeferJobInstance(const JobInfo& job);
     void getJobInfoFromDisk(KV& answer);
@@ -147,6 +148,7 @@ private:
     void setReadyJobLocked(const JobPtr& job);
     bool allowNextJobLocked();
     bool isInManagerLocked(int64_t jobId);
+    bool mayJoinLocked(const DeferJob& next);
     JobPtr getReadyJobLocked();
     void setParallelJobInfoLocked(DeferJob& job);
     JobPtr getJobFromExecutingJobsLocked(int64_t jobId, int64_t sequence);
@@ -188,8 +190,7 @@ private:
     std::atomic<uint64_t> mMemSize{0};  // frame bytes of the capture being recorded
     std::atomic<uint32_t> mCaptureTimes{0};
 
-    std::mutex mDiskMutex;      // while the stored jobs are read, which happens once
-    bool mLacksMarker = false;  // under it
+    std::mutex mDiskMutex;  // while the stored jobs are read, which happens once
     std::atomic<bool> mDiskJobsLoaded{false};
 
     std::mutex mJobMutex;  // over the members below

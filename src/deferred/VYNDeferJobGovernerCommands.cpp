@@ -172,7 +172,7 @@ int VYNDeferJobGoverner::pause() {
     mPaused = true;
     if (!mpCaptureManager) return DJ_NO_MANAGER;
     VYN_LOGI(LOGIC, "DeferJob has sent to CaptureManager, so pause it from CaptureManager!");
-    mpCaptureManager->pauseDeferJob();
+    beginPause();
     return DJ_OK;
 }
 
@@ -185,10 +185,7 @@ int VYNDeferJobGoverner::resume() {
 }
 
 int VYNDeferJobGoverner::stopJobs(const KV& params) {
-    if (mPaused.exchange(false)) {
-        VYN_LOGE(LOGIC, "State error: current state is PAUSED, APP send STOP before RESUME!!!");
-        if (mpCaptureManager) mpCaptureManager->resumeDeferJob();
-    }
+    if (endPause()) VYN_LOGE(LOGIC, "State error: current state is PAUSED, APP send STOP before RESUME!!!");
     return executeForceStop(VYNParamsHolder::get(params, "stop_scene"), -1);
 }
 

@@ -16,6 +16,7 @@
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 namespace android {
@@ -226,7 +227,6 @@ int VYNDeferJobGoverner::processImage(const KV& params, const std::vector<image_
     preAllocateRaw16Buffers(capture);
     const bool isFilled = job->fillJob(capture);
     watermark.reset();  // the job has its blocks
-    markStoreIfNeed();
     if (isFilled) decideCacheLimit(params);
     if (isFilled && saveRecorded(job, after)) {
         const std::lock_guard lock(mJobMutex);
@@ -298,9 +298,13 @@ void VYNDeferJobGoverner::preAllocateRaw16Buffers(const CaptureData& capture) {
         height = desc.height;
     }
     if (count == 0) return;
-    mPreAllocation = std::async(std::launch::async, [=] {
-        VYNBufferPool::getInstance().preAllocate(width, height, kRaw16, kImageUsage, count);
-    });
+    try {
+        mPreAllocation = std::async(std::launch::async, [=] {
+            VYNBufferPool::getInstance().preAllocate(width, height, kRaw16, kImageUsage, count);
+        });
+    } catch (const std::system_error&) {
+        VYN_LOGW(LOGIC, "no thread is left: the buffers are made when the job is read");
+    }
 }
 
 // ---- cancel

@@ -13,6 +13,7 @@
 
 #include <unistd.h>
 
+#include <system_error>
 #include <utility>
 
 namespace android {
@@ -47,8 +48,8 @@ void add(KV& params, const char* key, T value) {
 void addAddress(KV& params, const char* key, const void* address) { params.push_back({key, addressText(address)}); }
 
 void logPreviewResult(const char* call, int64_t frameId, const ProcessDataResult* result) {
-    static const ProcessDataResult kNone;
-    const ASDResultData& asd = (result ? result : &kNone)->asd.asdResult;
+    static const ProcessDataResult& none = *new ProcessDataResult;  // also while the process exits
+    const ASDResultData& asd = (result ? *result : none).asd.asdResult;
     VYN_LOGI(LOGIC,
              "%spreviewResutData, frameId: %ld, previewResultData: %p, curHDRScene: %d,currASDIcon: %d, hdrScope: %d",
              call, frameId, result, asd.curHDRScene, asd.currASDIcon, asd.hdrScope);
@@ -69,6 +70,7 @@ private:
     void waitForAnswer();
     bool load();
     bool setUpAlgos();
+    void initEnv();
     void play();
     bool isWanted() { return job.getJobState() == DEFER_JOB_RUNNING; }
     void addFrames(std::vector<image_info_t>& images);
@@ -132,6 +134,7 @@ void VYNDeferJobGoverner::Replay::run() {
         Afterwards(governer).tell(CALLBACK_MSG_REPORT_TRACKING, {"identity", std::to_string(description.info.jobId),
                                                                  "tracking_preload_hit_count", "1"});
     if (listener) listener->onJobLoaded(description.info.jobId);
+    if (!isRecorded) governer.mpVYNIOController->markJob(description.info, true);  // before it is read
     governer.mpJobLoader->loadJob(owner);
     if (load()) {
         if (isRecorded) {
@@ -174,9 +177,14 @@ void VYNDeferJobGoverner::Replay::announce() {
                     std::to_string(job.mParallelJob.jobId),
                     "defer_job_parallel_picture_title",
                     job.mParallelPictureTitle};
-    answered = std::async(std::launch::async, [this] {
-        callbackToApp(governer.mDataCallback, CALLBACK_MSG_PROC_START, &announcement, &answer);
-    });
+    const auto ask = [this] { callbackToApp(governer.mDataCallback, CALLBACK_MSG_PROC_START, &announcement, &answer); };
+    try {
+        answered = std::async(std::launch::async, ask);
+    } catch (const std::system_error&) {
+        VYN_LOGW(LOGIC, "no thread is left: the replay waits for the client");
+        answered = std::async(std::launch::deferred, ask);
+        answered.wait();
+    }
 }
 
 void VYNDeferJobGoverner::Replay::waitForAnswer() {
@@ -226,11 +234,14 @@ bool VYNDeferJobGoverner::Replay::setUpAlgos() {
     initParams = *initItem.params;
     add(initParams, "job_level", level);
     add(initParams, "defer_job_sequence_id", job.mSequence);
-    static const KV kNoTags;
-    governer.mEnv.initDeferJobEnv(initParams, initItem.vendorTags ? *initItem.vendorTags : kNoTags,
-                                  initItem.staticMeta);
+    initEnv();
     VYN_LOGI(LOGIC, "deferJob has sent init!");
     return true;
+}
+
+void VYNDeferJobGoverner::Replay::initEnv() {
+    static const KV& noTags = *new KV;  // also while the process exits
+    governer.mEnv.initDeferJobEnv(initParams, initItem.vendorTags ? *initItem.vendorTags : noTags, initItem.staticMeta);
 }
 
 // ---- in the manager
@@ -249,9 +260,7 @@ void VYNDeferJobGoverner::Replay::play() {
     }
     manager->doDeferJob(jobId, description.captureMode);
     // Again: the algorithms may have been given up since. From now on they stay.
-    static const KV kNoTags;
-    governer.mEnv.initDeferJobEnv(initParams, initItem.vendorTags ? *initItem.vendorTags : kNoTags,
-                                  initItem.staticMeta);
+    initEnv();
 
     add(startParams, "job_level", level);
     add(startParams, "defer_job_sequence_id", job.mSequence);

@@ -112,7 +112,7 @@ void VYNDeferJobGoverner::setReadyJobLocked(const JobPtr& job) {
 
 bool VYNDeferJobGoverner::allowNextJobLocked() {
     if (mReadyJobs.empty()) return false;
-    if (isInManagerLocked(mReadyJobs.front()->getJobInfo().jobId)) return false;
+    if (isInManagerLocked(mReadyJobs.front()->getJobInfo().jobId) || !mayJoinLocked(*mReadyJobs.front())) return false;
     if (mReadyJobs.front()->mTriggerType == 0 && mRtJobCount >= 1) {
         VYN_LOGI(LOGIC, "mRtJobCount=%d not allow next job", mRtJobCount);
         return false;
@@ -131,6 +131,15 @@ bool VYNDeferJobGoverner::allowNextJobLocked() {
 bool VYNDeferJobGoverner::isInManagerLocked(int64_t jobId) {
     return std::any_of(mEndingCaptures.begin(), mEndingCaptures.end(),
                        [jobId](const auto& capture) { return capture.second == jobId; });
+}
+
+// A job that may end the process must not take another one with it, again and again.
+bool VYNDeferJobGoverner::mayJoinLocked(const DeferJob& next) {
+    const auto isRisky = [](const JobPtr& job) { return job->mEndedProcess; };
+    if (!next.mEndedProcess && std::none_of(mExecuteJobs.begin(), mExecuteJobs.end(), isRisky)) return true;
+    return mEndingCaptures.empty() && std::all_of(mExecuteJobs.begin(), mExecuteJobs.end(), [](const JobPtr& job) {
+               return job->getJobState() == DEFER_JOB_PROCESSED;
+           });
 }
 
 VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::getReadyJobLocked() {
@@ -173,6 +182,7 @@ VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::getJobFromExecutingJobsLocked(i
 
 void VYNDeferJobGoverner::removeExecutingLocked(const JobPtr& job) {
     std::erase(mExecuteJobs, job);
+    mpVYNIOController->markJob(job->getJobInfo(), false);
     mJobCond.notify_one();
 }
 

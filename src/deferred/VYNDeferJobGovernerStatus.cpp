@@ -142,7 +142,8 @@ void VYNDeferJobGoverner::onProcessDone(PictralData* data) {
     // A live capture that its cancel calls a stored one is no job either.
     if (!deferred || sequenceOf(*data) < 0) return forgetLiveCapture();
     const std::lock_guard lock(mJobMutex);
-    mEndingCaptures.erase(sequenceOf(*data));
+    if (mEndingCaptures.erase(sequenceOf(*data)) != 0)
+        if (const JobPtr job = findJobLocked(data->identity)) mpVYNIOController->markJob(job->getJobInfo(), false);
     mJobCond.notify_one();
 }
 

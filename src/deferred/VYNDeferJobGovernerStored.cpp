@@ -4,7 +4,6 @@
 
 #include "base/VYNJsonParser.h"
 #include "base/VYNPlatform.h"
-#include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "model/Names.h"
 #include "preprocess/VYNPreProcessor.h"
@@ -15,50 +14,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdint>
-#include <cstdio>
-#include <cstring>
 
 namespace android {
 
 namespace {
-
-constexpr char kMarkerPrefix[] = "ota_version_";
-
-bool createMarker(const std::string& path) {
-    const int fd = open(path.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0644);
-    if (fd < 0) return false;
-    close(fd);
-    return true;
-}
-
-std::string buildDate() {
-    const std::string date = vynGetProp("ro.build.date.utc");
-    return date.empty() ? "0" : date;
-}
-
-// The build that the store's marker names; "" without one.
-std::string formerBuild(const std::string& store) {
-    const std::vector<std::string> marker = VYNFileStorage::getStartFilename(store.c_str(), kMarkerPrefix);
-    return marker.empty() ? "" : marker.front().substr(strlen(kMarkerPrefix));
-}
-
-bool moveMarker(const std::string& store, const std::string& former, const std::string& build) {
-    const std::string prefix = store + "/" + kMarkerPrefix, current = prefix + build;
-    if (former.empty()) {
-        if (createMarker(current)) return true;
-        VYN_LOGE(LOGIC, "Cannot create a New file %s. error=%s", current.c_str(), strerror(errno));
-        return false;
-    }
-    if (rename((prefix + former).c_str(), current.c_str()) == 0) {
-        VYN_LOGI(LOGIC, "Rename file %s -> %s", (prefix + former).c_str(), current.c_str());
-        return true;
-    }
-    VYN_LOGE(LOGIC, "Cannot rename file %s -> %s. error=%s", (prefix + former).c_str(), current.c_str(),
-             strerror(errno));
-    return false;
-}
 
 // Then nothing can be said of files that could not be read.
 bool lacksDescriptors() {
@@ -138,25 +98,14 @@ void VYNDeferJobGoverner::readDeferJobFromDiskIfNeed() {
              static_cast<long long>(getPresentTime() - start));
 }
 
-// A marker in the store names the system's build. Jobs of another one are of no use to this one's algorithms.
+// The store names the system's build. Jobs of another one are of no use to this one's algorithms.
 bool VYNDeferJobGoverner::isOTAUpgraded() {
-    const std::string build = buildDate();
-    if (access(mStoragePath.c_str(), R_OK | X_OK) != 0) {
-        VYN_LOGE(LOGIC, "Cannot open  %s  error=%d", mStoragePath.c_str(), errno);
-        return false;
-    }
-    const std::string former = formerBuild(mStoragePath);
-    VYN_LOGI(LOGIC, "ro.build.date.utc=%s preVersion=%s", build.c_str(), former.c_str());
-    if (former == build) return false;
-    mLacksMarker = !moveMarker(mStoragePath, former, build);
+    const std::optional<std::string> former = VYNFileStorage::storedBuild(mStoragePath);
+    const std::string build = VYNFileStorage::currentBuild();
+    VYN_LOGI(LOGIC, "ro.build.date.utc=%s preVersion=%s", build.c_str(), former.value_or("").c_str());
+    if (!former || *former == build) return false;  // of a store that can't be read nothing is known
+    VYNFileStorage::nameBuild(mStoragePath);        // if it fails, whoever writes a job tries again
     return true;
-}
-
-// When the disk was full at first. Without its marker the next process would take the jobs of this one for those of
-// another build.
-void VYNDeferJobGoverner::markStoreIfNeed() {
-    const std::lock_guard disk(mDiskMutex);
-    if (mLacksMarker) mLacksMarker = !moveMarker(mStoragePath, formerBuild(mStoragePath), buildDate());
 }
 
 void VYNDeferJobGoverner::reportErrorDeferJob(const JobInfo& job, DeferJobFailedReason reason, Afterwards& after) {
@@ -188,7 +137,9 @@ VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::createDeferJobInstance(const Jo
     stored.algoTypes = algoListStringToAlgoTypeVec(VYNParamsHolder::get(request, "capture_algo_list"));
     stored.pictureTitle = VYNParamsHolder::get(request, "picture_title");
     stored.deferFd = VYNParamsHolder::get<int>(request, "defer_fd");
-    return std::make_shared<DeferJob>(mpCaptureManager, mpVYNIOController.get(), mDataCallback, stored);
+    auto made = std::make_shared<DeferJob>(mpCaptureManager, mpVYNIOController.get(), mDataCallback, stored);
+    made->mEndedProcess = VYNFileStorage::endProcessing(job, mStoragePath);
+    return made;
 }
 
 // The number of jobs before the store was read as a whole.

@@ -34,18 +34,19 @@ void IPUHdrConvertUtil::uninit(std::shared_ptr<VYNParamsHolder> params) {
     VYN_LOGD(ALGO_FB_HDR_CONVERT, "m_initFlag: %d", m_initFlag);
 }
 
-void IPUHdrConvertUtil::process(std::shared_ptr<VYNParamsHolder> params, void*& image) {
+bool IPUHdrConvertUtil::process(std::shared_ptr<VYNParamsHolder> params, void*& image) {
     if (!mProcess) {
         VYN_LOGE(ALGO_FB_HDR_CONVERT, "error, hdrConvertProcess is nullptr !");
-        return;
+        return false;
     }
     if (mProcess(params, image) != 0) {
         VYN_LOGE(ALGO_FB_HDR_CONVERT, "process failed !");
-        return;
+        return false;
     }
-    if (params->get("ipu_hdrconvert_type", 0) != 1) return;
+    if (params->get("ipu_hdrconvert_type", 0) != 1) return true;
     params->set("output_image_addr", reinterpret_cast<long>(image));
     params->set("output_image_update", 1);
+    return true;
 }
 
 }  // namespace android

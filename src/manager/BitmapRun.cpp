@@ -57,7 +57,14 @@ int runOnBitmap(AlgoInterface& algos, PictralData& record, buffer_info_t& bitmap
     }
     const PlaneLock lock(record.vynInputBuff[0].imageBuffer, kLockRead);
     if (!lock) return -1;
-    VYNFormatConverter::yuv420sp2rgbaNeon(lock.planes, bitmap);
+    const VynBufferPlanes& picture = lock.planes;
+    if (picture.width != bitmap.width || picture.height != bitmap.height ||
+        pixelLayout(picture.format).chroma != Chroma::Pairs) {
+        VYN_LOGE(LOGIC, "a picture of %ux%u, format %u, is none for a bitmap of %ux%u", picture.width, picture.height,
+                 picture.format, bitmap.width, bitmap.height);
+        return -1;
+    }
+    VYNFormatConverter::yuv420sp2rgbaNeon(picture, bitmap);
     return 0;
 }
 

@@ -26,11 +26,18 @@ void CaptureManagerGround::findLibraryEntries(void* library, bool needClient) {
 
 void CaptureManagerGround::startWorker(void* (*routine)(void*), void* manager) {
     CaptureTimes::forgetAll();
-    if (pthread_create(&m_cmdThread.mThread, nullptr, routine, manager) == 0)
-        m_cmdThread.mThreadRunning = true;
-    else
-        VYN_LOGE(LOGIC, "vynRoutine thread launch faild");
+    m_startThread = [this, routine, manager] {
+        return pthread_create(&m_cmdThread.mThread, nullptr, routine, manager) == 0;
+    };
     m_cmdThread.sendCmd(VYN_START, nullptr, false, VYN_STREAM_CAPTURE);
+    hasWorker();
+}
+
+bool CaptureManagerGround::hasWorker() {
+    const std::lock_guard lock(m_stateMutex);
+    if (!m_cmdThread.mThreadRunning) m_cmdThread.mThreadRunning = m_startThread();
+    if (!m_cmdThread.mThreadRunning) VYN_LOGE(LOGIC, "vynRoutine thread launch faild");
+    return m_cmdThread.mThreadRunning;
 }
 
 // ---- the companion's client object

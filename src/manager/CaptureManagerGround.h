@@ -10,6 +10,7 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -33,6 +34,7 @@ protected:
 
     void findLibraryEntries(void* library, bool needClient);
     void startWorker(void* (*routine)(void*), void* manager);  // its queue begins with VYN_START
+    bool hasWorker();                                          // tries again to start it
     virtual bool countsAsPending(const VYNCmd& command) = 0;   // among the process commands
     virtual bool hasRecordInWork() = 0;
 
@@ -61,12 +63,13 @@ protected:
     std::map<int64_t, int64_t> m_identityMemMap;
     std::map<int32_t, int32_t> m_holdBufferCount;  // by the image reader's hash
 
-    std::mutex m_stateMutex;                     // over the client pointers and the map of static metadata
+    std::mutex m_stateMutex;                     // over the client pointers, static metadata and the worker's start
     VYNVendorTagMap m_vendorTagMap;              // filled once, before the first capture
     std::map<int, MetaRef> m_staticMetadataMap;  // by logical camera id
     ClientPtr m_algoClient;                      // none for the camera service
     std::vector<ClientPtr> m_retiredClients;     // records in work may still name them
     MetaRef m_replayedStaticMetadata;            // of the last replayed initialisation
+    std::function<bool()> m_startThread;
     quillalgos::createClient* m_createClient = nullptr;
     quillalgos::InitItfLogInfoFunc* mInitItfLogInfoFunc = nullptr;
 };

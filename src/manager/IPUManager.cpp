@@ -192,12 +192,8 @@ bool IPUManager::convertOriginImgFmt(const Gainmap& gainmap) {
         if (!isMade || !converted) return false;
         dumpHdr(origin.planes, gainmap, rgba.get(), p010);
     }
-    m_paramsHolder->set("ipu_hdrconvert_type", int{CONVERT_ORIGIN});
-    void* image = converted.get();
-    m_hdrConvertUtil.process(m_paramsHolder, image);
-    if (image != converted.get()) converted.release();  // the conversion has ended it
-    converted.release();
-    m_originImg.reset(static_cast<AHardwareBuffer*>(image));
+    if (!convertHdr(CONVERT_ORIGIN, converted)) return false;
+    m_originImg = std::move(converted);
     VYN_LOGI(LOGIC, "convertOriginImgFmt X");
     return true;
 }
@@ -395,27 +391,34 @@ int IPUManager::processImages(const Params& params) {
 
     const bool isDone = m_ipuAlgoInterface.process(m_paramsHolder);
     freeFormerArrays(m_paramsHolder->get("need_algo_reinit", false));
-    if (isDone && m_isHdr) convertOutput();
+    const bool hasOutput = isDone && (!m_isHdr || convertOutput());
     params->update(*m_paramsHolder);
     VYN_LOGI(LOGIC, "processImages X");
-    return isDone ? 0 : -1;
+    return hasOutput ? 0 : -1;
 }
 
-// The conversion may bring an image of its own in place of the output.
-void IPUManager::convertOutput() {
+bool IPUManager::convertOutput() {
+    const void* const former = m_outputImg.get();
+    const bool hasOutput = convertHdr(CONVERT_OUTPUT, m_outputImg);
+    if (m_paramsHolder->get("output_image_update", false))
+        VYN_LOGI(ALGO_WATERMARK, "outputImage is update, set m_outputImg from %p to %p", former,
+                 static_cast<void*>(m_outputImg.get()));
+    m_paramsHolder->set("output_image_addr", addressOf(m_outputImg));
     m_paramsHolder->set("output_image_update", 0);
-    m_paramsHolder->set("ipu_hdrconvert_type", int{CONVERT_OUTPUT});
-    void* image = m_outputImg.get();
-    m_hdrConvertUtil.process(m_paramsHolder, image);
-    if (!m_paramsHolder->get("output_image_update", false)) return;
-    auto* const updated = reinterpret_cast<AHardwareBuffer*>(m_paramsHolder->get<int64_t>("output_image_addr", 0));
-    VYN_LOGI(ALGO_WATERMARK, "outputImage is update, set m_outputImg from %p to %p",
-             static_cast<void*>(m_outputImg.get()), static_cast<void*>(updated));
-    if (updated != m_outputImg.get()) {
-        m_outputImg.release();  // the conversion has ended it
-        m_outputImg.reset(updated);
-    }
-    m_paramsHolder->set("output_image_update", 0);
+    return hasOutput;
+}
+
+// The conversion may end the image and bring one of its own. False when it has failed then: there is none any more. An
+// image that it leaves alone stays as it is.
+bool IPUManager::convertHdr(int type, BufferRef& image) {
+    m_paramsHolder->set("ipu_hdrconvert_type", type);
+    void* converted = image.get();
+    const bool isDone = m_hdrConvertUtil.process(m_paramsHolder, converted);
+    if (converted == image.get()) return true;
+    image.release();
+    image.reset(static_cast<AHardwareBuffer*>(converted));
+    if (!isDone) image.reset();
+    return image != nullptr;
 }
 
 // ---- end

@@ -26,7 +26,7 @@ public:
     IPUManager& operator=(const IPUManager&) = delete;
 
     void init(const Params& params);
-    int processImages(const Params& params);          // -1: no image, or an algorithm failed
+    int processImages(const Params& params);          // -1: no image, or no algorithm for it, or one failed
     static bool needOutputImg(const Params& params);  // false: the algorithms only look at the image
     void deinit(const Params& params);
 
@@ -70,7 +70,8 @@ private:
     bool scaleImage(float factor);
     void scaleFocus(float factor);
     void createOutputImg(float factor);
-    void convertOutput();
+    bool convertOutput();
+    bool convertHdr(int type, BufferRef& image);
 
     IPUAlgoInterface m_ipuAlgoInterface;
     IPUHdrConvertUtil m_hdrConvertUtil;

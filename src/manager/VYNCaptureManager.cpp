@@ -208,7 +208,7 @@ void VYNCaptureManager::waitForProcessing() {
 
 // True when the worker has finished with the capture.
 bool VYNCaptureManager::handleProcess(RecordPtr record) {
-    if (needAsyncProcess(record.get())) {
+    if (needAsyncProcess(record.get()) && m_procThreadPool->start()) {
         VYN_LOGI(LOGIC, "run process async");
         m_procThreadPool->postJob(kPoolPriority, &VYNCaptureManager::process, this, record.release());
         return true;

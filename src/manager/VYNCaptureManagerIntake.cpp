@@ -42,6 +42,7 @@ int framesInRecord(int expected) { return std::clamp(expected, 0, kMaxInputFrame
 // ---- start
 
 int VYNCaptureManager::startCapture(const KV& params, int simulation) {
+    if (!hasWorker() || !m_pThreadPool->start()) return -1;
     endOpenCapture();
     if (getValue(params, "capture_job_type", 0) != 1) endCapturesAside(true);
     m_smultState = simulation;

@@ -13,6 +13,7 @@
 #include "model/CameraMap.h"
 #include "model/ExposureFunctions.h"
 #include "model/ExtensionBlocks.h"
+#include "model/FileParams.h"
 #include "model/Names.h"
 #include "model/SloganBlocks.h"
 #include "overlay/VYNDrawAlgoText.h"
@@ -60,7 +61,7 @@ int notFilled(const PictralData& record) {
 int VYNManager::processImages(const KV& params, const std::vector<image_info_t>& images,
                               const std::vector<std::string>& algos, slogan_info_v& watermark, int) {
     VYN_TRACE("VYNManager::processImages");
-    if (images.empty()) return -1;
+    if (images.empty() || !hasWorker()) return -1;
     RecordPtr record = newRecord(params);
     takeIdentity(*record);
     takeFrameFields(*record);
@@ -273,6 +274,7 @@ void VYNManager::afterProcess(PictralData& record) {
         if (const ClientPtr client = this->client()) client->afterProcess(&record);
     }
     freeExtensionBlocks(takeExtensionBlocks(*record.pParamsHolder));  // that no result has taken along
+    closeDescriptors(record);
 }
 
 // ---- on the caller's thread
@@ -304,7 +306,7 @@ int VYNManager::syncProcessImages(const KV& params, std::vector<image_info_t>& i
     }
     fillProcParam(*record, own);
     takeAlgosOf(*record, algos, "");
-    if (m_algoInterface->pictral(record.get()) != 0) return -1;
+    if (m_algoInterface->pictral(record.get()) != 0 || !record->vynInputBuff[0].imageBuffer) return -1;
 
     for (AHardwareBuffer* buffer : {record->vynInputBuff[0].imageBuffer, record->vynInputBuff[0].tdataBuffer}) {
         if (buffer) VYN_BUFFER_ACQUIRE(buffer);

@@ -1,4 +1,7 @@
 #include "model/CaptureImages.h"
+
+#include "base/VYNErrorCode.h"
+#include "model/InputSlots.h"
 #include "model/PixelFormats.h"
 
 #include <pictral/VYNCoreLog.h>
@@ -6,7 +9,10 @@
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <iterator>
+#include <utility>
 
 namespace android {
 namespace {
@@ -82,6 +88,32 @@ void updateToRealBufSize(PictralData* data, VynBufferDesc& desc) {
     updateToRealBufSize(data, width, height);
     desc.width = width;
     desc.height = height;
+}
+
+bool replaceLostPicture(PictralData& data, BufferRef former) {
+    constexpr int kNoPicture = 3;
+    VYNBufferInfo& picture = data.vynInputBuff[0];
+    picture.imageBuffer = former.release();
+    const auto distance = [&](const VYNBufferInfo& slot) {
+        return std::pair(slot.role != picture.role, std::abs(slot.evValue));
+    };
+    int best = -1;
+    for (int i = 0; i < kMaxInputFrames; ++i) {
+        const VYNBufferInfo& slot = data.vynInputBuff[i];
+        VynBufferDesc desc;
+        camVynBufferDesc(slot.imageBuffer, &desc);
+        if (!slot.imageBuffer || (i > 0 && getDataType(desc.format) == DATA_TYPE_INVAILD)) continue;
+        if (best < 0 || distance(slot) < distance(data.vynInputBuff[best])) best = i;
+    }
+    if (best < 0) return false;
+    VYN_LOGE(LOGIC, "no picture is left, identity=%lld, frame %d takes its place",
+             static_cast<long long>(data.identity), best);
+    VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, ALGO_TYPE_POST_PROC, kNoPicture, true);
+    swapSlots(data, 0, best);
+    const auto known = std::find_if(std::begin(data.logicMetadata), std::end(data.logicMetadata),
+                                    [](const camera_metadata* metadata) { return metadata != nullptr; });
+    if (known != std::end(data.logicMetadata)) data.metaIndex = static_cast<int>(known - data.logicMetadata);
+    return true;
 }
 
 bool mapPixels(RawImage& image) {

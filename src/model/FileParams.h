@@ -22,6 +22,10 @@ inline KV withoutFiles(KV params) {
     return params;
 }
 
+// What a capture's own parameters still name: a result that takes a file over sets its parameter to -1.
+void closeDescriptors(PictralData& data);
+
 }  // namespace android
+using android::closeDescriptors;
 using android::kFileParams;
 using android::withoutFiles;

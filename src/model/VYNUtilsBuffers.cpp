@@ -1,7 +1,5 @@
 // Copies of hardware buffers.
 
-#include "base/VYNJsonParser.h"
-#include "base/VYNPlatform.h"
 #include "base/VYNUtils.h"
 #include "model/PixelFormats.h"
 
@@ -31,12 +29,6 @@ void swapPairs(const VynBufferPlane& plane) {
     for (size_t i = 0; i + 1 < bytes; i += 2) std::swap(plane.data[i], plane.data[i + 1]);
 }
 
-// The super-resolution step of some phones reads NV12 only.
-bool wantsNv12(uint32_t format) {
-    return format == kNv21 && isQcomPlatform() &&
-           VYNJsonParser::getJsonValue<int>("com.kelmar.vyn.params.yuvsr.forceNV12", 0, "") == 1;
-}
-
 }  // namespace
 
 bool VYNUtils::copyPixels(AHardwareBuffer* source, AHardwareBuffer* destination) {
@@ -62,10 +54,9 @@ void* VYNUtils::copyHardwareBuffer(void* source, void* destination, bool readonl
 
     VynBufferDesc desc;
     camVynBufferDesc(from, &desc);
-    const bool toNv12 = wantsNv12(desc.format);
     AHardwareBuffer* copy = nullptr;
-    if (VYNMemTrace::HardwareBuff::allocate(desc.width, desc.height, toNv12 ? kNv12 : desc.format, &copy, kImageUsage,
-                                            __FILE_NAME__, __LINE__) != 0)
+    if (VYNMemTrace::HardwareBuff::allocate(desc.width, desc.height, desc.format, &copy, kImageUsage, __FILE_NAME__,
+                                            __LINE__) != 0)
         return nullptr;
     BufferRef owned(copy);
     return copyPixels(from, copy) ? owned.release() : nullptr;

@@ -14,25 +14,15 @@ namespace android::VYNPreProcessorCore {
 
 namespace {
 
-// Selects a step of the algorithms that have several.
-void setProcessType(PictralData& data, int type) {
-    data.pParamsHolder->set("process_type" + std::to_string(gettid()), std::to_string(type));
-}
-
 // The segmentation wants the reference frame in YUV.
 bool developReference(PictralData& data) {
     AlgoInterface& algos = *data.pAlgoInterface;
-    const auto process = algos.getWrapperAlgoList()[ALGO_TYPE_PRE_RAW2YUV].process;
-    algos.openIspDev(&data);  // twice: nobody may close it meanwhile
-    algos.openIspDev(&data);
-    int result = -1;
+    const IspUser user(algos, data);  // one more than the step itself: nobody may close it meanwhile
+    int result;
     {
         const StageWatchdog watchdog(algos, VYN_TIMER_PROCESS);
-        setProcessType(data, PROCESS_TYPE_R2Y_SEGMENT);
-        if (process) result = process(&data);
+        result = developRaw(algos, data);
     }
-    algos.closeIspDev();
-    algos.closeIspDev();
     if (result != 0) VYN_LOGE(PRE_PROC, "R2Y FAILED");
     return result == 0;
 }

@@ -410,8 +410,10 @@ void VYNAlgoPipeline::notifyNodeFinish(AlgoPreviewProcessData* item, const std::
         passOutputOn(item);
     else if (isSurfaceProducerNode(findNode(name), item))
         setSurfaceProducer(item, next);  // it works in the place of the one that failed, on the same input
-    if (isSurfaceProducerNode(next, item) && !item->surfaceOps.windowBuffer)
-        getSurfaceOutBuffer(this, next, item, true, false);
+    if (isSurfaceProducerNode(next, item)) {
+        if (!item->surfaceOps.windowBuffer) getSurfaceOutBuffer(this, next, item, true, false);
+        if (item->surfaceOps.windowBuffer) item->surfaceOps.getOutBuffer = nullptr;  // the node need not ask for it
+    }
     copyToDestination(item, name);
     next->process(item);
 }

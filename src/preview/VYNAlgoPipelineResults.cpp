@@ -136,7 +136,9 @@ void VYNAlgoPipeline::leave(AlgoPreviewProcessData* item, const Ending& ending) 
     countOut(item, message);
     if (message == CALLBACK_MSG_DROP_FRAME) {
         VYN_LOGD(ALGO_PIPELINE, "drop frame check to return video out buffer");
-        if (!ending.success) cancelWindowBuffer(item);  // it waited for a node, which would have filled it
+        // A node that has asked for the buffer has filled it, too. Another was there for a node that may not have come
+        // to its work, or left the frame out.
+        if (!ending.success || !item->surfaceOps.getOutBuffer) cancelWindowBuffer(item);
         returnSurfaceOutBuffer(item, false, "");
     } else if (ending.finished) {
         returnSurfaceOutBuffer(item, ending.success, ending.nodeName);

@@ -82,9 +82,7 @@ VYNPreviewManager::VYNPreviewManager(VYNNotifyCallback notify, VYNDataCallback d
     m_cmdThread.setProcQueueLimit(kMostWaitingFrames);
     VYNGrallocUtils::getInstance();
     if (isApplication) PreviewGammaParser::getInstance().parseGammaConfig();
-    const int result = pthread_create(&m_cmdThread.mThread, nullptr, previewManagerRoutine, this);
-    m_cmdThread.mThreadRunning = result == 0;
-    if (result != 0) VYN_LOGE(LOGIC, "preview worker cannot start: %d", result);
+    hasWorker();
     VYN_LOGI(LOGIC, "m_pVYNInterfaceLibHandle: %p, m_pCreateNodeFunc: %p", m_pVYNInterfaceLibHandle,
              reinterpret_cast<void*>(m_pCreateNodeFunc));
 }
@@ -160,6 +158,16 @@ bool VYNPreviewManager::getHoldImage(const std::string& pipelineName, image_info
 }
 
 // ---- worker
+
+// Tries again to start it.
+bool VYNPreviewManager::hasWorker() {
+    const std::lock_guard lock(m_lock);
+    if (m_cmdThread.mThreadRunning) return true;
+    const int result = pthread_create(&m_cmdThread.mThread, nullptr, previewManagerRoutine, this);
+    m_cmdThread.mThreadRunning = result == 0;
+    if (result != 0) VYN_LOGE(LOGIC, "preview worker cannot start: %d", result);
+    return result == 0;
+}
 
 void* VYNPreviewManager::previewManagerRoutine(void* manager) {
     static_cast<VYNPreviewManager*>(manager)->run();

@@ -84,6 +84,7 @@ private:
     void printMemTrace(AlgoPreviewProcessData* item);
 
     // ---- worker
+    bool hasWorker();
     static void* previewManagerRoutine(void* manager);
     void run();
     void handle(VYNCmdType type, AlgoPreviewProcessData* item);

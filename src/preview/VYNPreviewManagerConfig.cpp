@@ -84,7 +84,7 @@ bool VYNPreviewManager::checkConfig(const VYNPipelineConfig& config) {
 
 int VYNPreviewManager::init(const init_info& info) {
     VYN_LOGI(LOGIC, "VYN init E");
-    if (!checkConfig(info.pipelineConfig)) {
+    if (!checkConfig(info.pipelineConfig) || !hasWorker()) {
         VYN_LOGE(LOGIC, "VYN init X ERROR!");
         return -1;
     }

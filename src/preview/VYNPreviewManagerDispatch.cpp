@@ -165,8 +165,11 @@ void VYNPreviewManager::shareOutStreams(const Request& request, std::vector<Shar
     const bool depthFirst = shown.size() == 2 && count == 2 && images[0].role == kRoleDepth;
 
     Share rest{PREVIEW_PIPELINE_DEFAULT, {}, PREVIEW_PIPELINE_DEFAULT, PREVIEW_FRAME_UNUSED};
+    const auto isShared = [&](size_t i) {
+        return std::any_of(shares.begin(), shares.end(), [i](const Share& share) { return share.has(i); });
+    };
     for (size_t i = 0; i < count; ++i) {
-        if (std::any_of(shares.begin(), shares.end(), [i](const Share& share) { return share.has(i); })) continue;
+        if (isShared(i)) continue;
         VynBufferDesc desc;
         camVynBufferDesc(images[i].imageBuffer, &desc);
         const auto hasSizeOf = [&](int pipeline) {
@@ -188,6 +191,7 @@ void VYNPreviewManager::shareOutStreams(const Request& request, std::vector<Shar
             rest.images.push_back(i);
         }
     }
+    std::erase_if(rest.images, isShared);  // side images that came ahead of theirs
     // Those that nobody wants go back at once; when all are such, the client keeps them.
     if (!shares.empty() && !rest.images.empty()) shares.push_back(std::move(rest));
 }
@@ -279,7 +283,10 @@ void VYNPreviewManager::takeImages(AlgoPreviewProcessData* item, Request& reques
                                    bool keepsMetadata) const {
     std::vector<image_info_t>& images = item->inputImages;
     for (const size_t i : share.images) images.push_back(request.images[i]);
-    if (images.size() > 1 && isSideRole(images[0].role)) std::swap(images[0], images[1]);
+    // Nodes find the main image first, whatever came ahead of it.
+    const auto main =
+        std::find_if(images.begin(), images.end(), [](const image_info_t& image) { return !isSideRole(image.role); });
+    if (main != images.end()) std::rotate(images.begin(), main, main + 1);
     item->frameIndex = static_cast<int32_t>(images.front().frameId);
     item->halInputImages = images;
     if (keepsMetadata) item->lockedMetaBuffer = std::exchange(request.lockedMetaBuffer, nullptr);

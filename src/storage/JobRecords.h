@@ -108,7 +108,7 @@ enum DeferJobFailedReason : int32_t {
 enum IOResultType : int32_t {
     IO_OK = 0,
     IO_NOT_FOUND = 1,
-    IO_INVALID_DATA = 2,  // a task file cannot be read
+    IO_INVALID_DATA = 2,  // a task file is damaged
     IO_UNFINISHED = 3,    // a task was never written to its end
     IO_WRONG_COUNT = 4,   // task files are missing, or there are too many
     IO_WRONG_HEADTAIL = 5,

@@ -84,8 +84,8 @@ const char* VYNFileStorage::getSourceStr(int source) {
 }
 
 const char* VYNFileStorage::getRequestTypeStr(int type) {
-    static constexpr const char* names[] = {"SAVE",       "PRELOAD",      "FETCH",  "DELETE",
-                                            "FORCEWRITE", "STARTCAPTURE", "INVALID"};
+    static constexpr const char* names[] = {"SAVE",       "PRELOAD",      "FETCH", "DELETE",
+                                            "FORCEWRITE", "STARTCAPTURE", "MARK",  "INVALID"};
     return nameOf(names, type);
 }
 

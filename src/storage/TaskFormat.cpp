@@ -293,9 +293,11 @@ bool TaskSource::read(void* out, uint64_t size) {
         return true;
     }
     if (good() && size <= mLeft) {
+        errno = 0;
         const size_t count = fread(out, 1, size, mFile);
         mLeft -= count;
         if (count == size) return true;
+        if (isOutOfResources()) fail(IO_NO_MEMORY);
         VYN_LOGE(LOGIC, "fread read error: readCount(%zu) < count(%zu)", count, size_t{size});
     }
     fail(IO_INVALID_DATA);
@@ -420,7 +422,7 @@ void TaskSource::getDepthMap(depth_map_data& depth) {
     getList(depth.reserveValue);
 }
 
-bool isOutOfResources() { return errno == EMFILE || errno == ENFILE || errno == ENOMEM; }
+bool isOutOfResources() { return errno == EMFILE || errno == ENFILE || errno == ENOMEM || errno == EIO; }
 
 TaskFile::TaskFile(const char* path) : mFile(fopen(path, "re")) {
     mState = mFile ? readTable() : isOutOfResources() ? IO_NO_MEMORY : IO_INVALID_DATA;
@@ -434,7 +436,8 @@ IOResultType TaskFile::readTable() {
     if (mSize < kDataStart + sizeof(kTailMark)) return IO_INVALID_DATA;
     TaskSource source(mFile.get(), sizeof(kHeadMark), sizeof(GroupHead));
     mHead = source.get<GroupHead>();
-    if (!source.good() || mHead.count > GroupHead::kMaxEntries) return IO_INVALID_DATA;
+    if (!source.good()) return source.state();
+    if (mHead.count > GroupHead::kMaxEntries) return IO_INVALID_DATA;
 
     // The data stand back to back, each type at most once and no second image alone; the rest of the table is empty.
     uint32_t seen = 0;

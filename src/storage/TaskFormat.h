@@ -176,7 +176,8 @@ inline void delineBLO(char*& cursor, Block* block) {  // whose data are the call
     block->data = source.getBlock(block->length);
 }
 
-// The last call failed for want of descriptors or memory, which says nothing against the files.
+// The last call failed for want of descriptors or memory, or since the disk could not be read: that says nothing
+// against the files.
 bool isOutOfResources();
 
 // A task file with a sound table: every entry lies inside the file.

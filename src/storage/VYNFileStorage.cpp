@@ -2,6 +2,7 @@
 
 #include "storage/VYNFileStorage.h"
 
+#include "base/VYNProperties.h"
 #include "base/VYNText.h"
 #include "storage/TaskFormat.h"
 
@@ -28,14 +29,28 @@ namespace {
 
 constexpr char kUnfinished[] = ".tmp";  // a file that is still being written
 constexpr char kDeleted[] = ".del";     // a job that is being deleted
+constexpr char kProcessing[] = "/processing";
+constexpr char kBuildPrefix[] = "ota_version_";
 
 const char* errorText() { return strerror(errno); }
 
-void eachEntry(const char* directory, const std::function<bool(const dirent&)>& use) {
+// False when the directory can't be read.
+bool eachEntry(const char* directory, const std::function<bool(const dirent&)>& use) {
     const std::unique_ptr<DIR, int (*)(DIR*)> open(opendir(directory), closedir);
-    if (!open) return;
-    while (const dirent* entry = readdir(open.get()))
-        if (!use(*entry)) return;
+    if (!open) return false;
+    for (;;) {
+        errno = 0;
+        const dirent* const entry = readdir(open.get());
+        if (!entry) return errno == 0;
+        if (!use(*entry)) return true;
+    }
+}
+
+bool createFile(const std::string& path) {
+    const int fd = open(path.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0644);
+    if (fd >= 0) return close(fd) == 0;
+    VYN_LOGE(LOGIC, "Cannot create a New file %s. error=%s", path.c_str(), errorText());
+    return false;
 }
 
 // Some file systems don't tell an entry's kind.
@@ -267,6 +282,16 @@ void VYNFileStorage::getListValidJobList(std::vector<int64_t>& valid, std::vecto
     }
 }
 
+void VYNFileStorage::beginProcessing(const JobInfo& job, const std::string& root) {
+    const std::string directory = findJobDirectory(job, root);
+    if (!directory.empty()) createFile(directory + kProcessing);
+}
+
+bool VYNFileStorage::endProcessing(const JobInfo& job, const std::string& root) {
+    const std::string directory = findJobDirectory(job, root);
+    return !directory.empty() && remove((directory + kProcessing).c_str()) == 0;
+}
+
 IOResultType VYNFileStorage::checkStoredJob(const JobInfo& job, const std::string& root, std::vector<Task>& tasks) {
     const auto id = static_cast<long long>(job.jobId);
     const std::string directory = findJobDirectory(job, root);
@@ -299,6 +324,37 @@ IOResultType VYNFileStorage::checkStoredJob(const JobInfo& job, const std::strin
         if (const IOResultType result = checkTaskFile(directory + "/" + getStr(task)); result != IO_OK) return result;
     tasks = std::move(files.tasks);
     return IO_OK;
+}
+
+std::string VYNFileStorage::currentBuild() {
+    const std::string date = vynGetProp("ro.build.date.utc");
+    return date.empty() ? "0" : date;
+}
+
+std::optional<std::string> VYNFileStorage::storedBuild(const std::string& root) {
+    std::string build;
+    const bool isRead = eachEntry(root.c_str(), [&](const dirent& entry) {
+        if (!startWith(entry.d_name, kBuildPrefix)) return true;
+        build = entry.d_name + strlen(kBuildPrefix);
+        return false;
+    });
+    if (isRead) return build;
+    VYN_LOGE(LOGIC, "Cannot open  %s  error=%d", root.c_str(), errno);
+    return std::nullopt;
+}
+
+bool VYNFileStorage::nameBuild(const std::string& root) {
+    const std::optional<std::string> former = storedBuild(root);
+    const std::string build = currentBuild(), prefix = root + "/" + kBuildPrefix;
+    if (!former || *former == build) return former.has_value();
+    if (former->empty()) return createFile(prefix + build);
+    const bool isMoved = rename((prefix + *former).c_str(), (prefix + build).c_str()) == 0;
+    if (isMoved)
+        VYN_LOGI(LOGIC, "Rename file %s -> %s", (prefix + *former).c_str(), (prefix + build).c_str());
+    else
+        VYN_LOGE(LOGIC, "Cannot rename file %s -> %s. error=%s", (prefix + *former).c_str(), (prefix + build).c_str(),
+                 errorText());
+    return isMoved;
 }
 
 int VYNFileStorage::createDirectory(std::string path) {

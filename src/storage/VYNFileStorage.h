@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -58,8 +59,17 @@ public:
     static std::vector<JobInfo> getDiskJobInfo(const std::string& root);
     static void getListValidJobList(std::vector<int64_t>& valid, std::vector<int64_t>& invalid,
                                     const std::string& root);
+    // A job is marked while it is processed, by an empty file beside its tasks: what ends the process leaves the mark.
+    static void beginProcessing(const JobInfo& job, const std::string& root);
+    static bool endProcessing(const JobInfo& job, const std::string& root);  // false: it had no mark
     // The tasks of a stored job, checked before anything is read; IO_OK or what is wrong.
     static IOResultType checkStoredJob(const JobInfo& job, const std::string& root, std::vector<Task>& tasks);
+
+    // ---- the system's build, which an empty file in the store names. Jobs of another one are of no use to this one's
+    // algorithms.
+    static std::string currentBuild();
+    static std::optional<std::string> storedBuild(const std::string& root);  // "": not named; none: can't be read
+    static bool nameBuild(const std::string& root);                          // true: the store names the current one
 
     // ---- directories
     static int createDirectory(std::string path);  // with its parents; 0 also when it exists, else -1

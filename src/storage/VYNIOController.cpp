@@ -128,6 +128,12 @@ void VYNIOController::deleteJob(const JobInfo& job, std::string reason) {
     mRequests.push(std::move(request));
 }
 
+void VYNIOController::markJob(const JobInfo& job, bool isProcessing) {
+    auto request = std::make_unique<Request>(MARK, job);
+    request->isProcessing = isProcessing;
+    mRequests.push(std::move(request));
+}
+
 void VYNIOController::preloadJob(const JobInfo& job) { mRequests.push(std::make_unique<Request>(PRELOAD, job)); }
 
 void VYNIOController::forcewriteJob(bool wait) {
@@ -173,6 +179,10 @@ void VYNIOController::handle(Request& request) {
             break;
         case STARTCAPTURE:
             writeAllJobs(mCacheTable);
+            break;
+        case MARK:
+            request.isProcessing ? VYNFileStorage::beginProcessing(request.job, mRoot)
+                                 : void(VYNFileStorage::endProcessing(request.job, mRoot));
             break;
         default:
             VYN_LOGE(LOGIC, "unknown request type(%d)", request.type);
@@ -225,7 +235,10 @@ bool VYNIOController::writeJob(Table& table, int64_t jobId) {
     for (const CacheItem& item : table.items)
         if (item.jobId == jobId) {
             const JobInfo job{item.jobType, item.groupId, jobId, false};
-            if (VYNFileStorage::createDirectory(VYNFileStorage::getJobDirectory(job, mRoot)) != 0) return false;
+            if (!mIsBuildNamed)
+                mIsBuildNamed = VYNFileStorage::createDirectory(mRoot) == 0 && VYNFileStorage::nameBuild(mRoot);
+            if (!mIsBuildNamed || VYNFileStorage::createDirectory(VYNFileStorage::getJobDirectory(job, mRoot)) != 0)
+                return false;
             break;
         }
     const std::lock_guard lock(table.mutex);

@@ -44,6 +44,7 @@ public:
     int loadJob(const JobInfo& job, std::vector<CacheItem>& out, int32_t& result, int32_t& source,
                 VYNFileStorage::ItemFunction onItem);
     void deleteJob(const JobInfo& job, std::string reason);  // from disk and from memory
+    void markJob(const JobInfo& job, bool isProcessing);     // see VYNFileStorage::beginProcessing
     void preloadJob(const JobInfo& job);
     // Writes every job in memory. Waiting ends when they are on disk; the client has then heard of those that could not
     // be written, and hasCache tells whether one is still in memory.
@@ -65,7 +66,7 @@ public:
     void flushPreProcessResultIO(PreProcIOType type);  // until nothing of the kind is waiting or running
 
 private:
-    enum RequestType : int32_t { SAVE, PRELOAD, FETCH, DELETE, FORCEWRITE, STARTCAPTURE, INVALID, END };
+    enum RequestType : int32_t { SAVE, PRELOAD, FETCH, DELETE, FORCEWRITE, STARTCAPTURE, MARK, INVALID, END };
     struct Request;
     class RequestQueue {
     public:
@@ -94,7 +95,8 @@ private:
     void processDeleteRequest(const JobInfo& job, const std::string& reason);
     void processForceRequest(bool wait);
 
-    // Writing. False: there is no directory for the job, which stays in the table.
+    // Writing. False: there is no directory for the job, or the store doesn't name the system's build. It stays in the
+    // table.
     bool writeJob(Table& table, int64_t jobId);
     void writeAllJobs(Table& table);
 
@@ -120,7 +122,8 @@ private:
     const std::string mRoot;
     int32_t mKeepMode;
     bool mCacheDisabled, mUnpackKept;
-    std::map<std::string, size_t> mKeepLimits;  // by reason; the request thread's
+    std::map<std::string, size_t> mKeepLimits;  // by reason; the request thread's, as is the next one
+    bool mIsBuildNamed = false;                 // in the store, else the next process takes its jobs for outdated
     std::atomic<uint64_t> mCacheMaxCnt = 1;
     std::once_flag mInitOnce;
 

@@ -77,6 +77,28 @@ TEST_F(Algorithms, KeepThePhoneAwakeWhileTheyAreUsed) {
     EXPECT_THAT(actions, ElementsAre("0", "1", "0"));
 }
 
+// A client may stop the library, then give it up, while a picture is with it.
+TEST_F(Algorithms, LeaveTheEncodersToTheOtherUsersAtTheirEnd) {
+    configure(R"("com.kelmar.vyn.isp.wakelock.type": {"type": "int", "value": [1]})");
+    makeInterface();
+    algos->initWakelockGuard();
+    const auto record = capture({});
+    const struct {
+        void (AlgoInterface::*begin)(void*);
+        void (AlgoInterface::*end)(void*);
+    } managers[] = {{&AlgoInterface::initResource, &AlgoInterface::deinitResource},
+                    {&AlgoInterface::init, &AlgoInterface::uninit}};
+    size_t changes = 0;  // encoders and wake lock go together
+    for (const auto& [begin, end] : managers) {
+        (*algos.*begin)(record.get());
+        algos->openIspDev(record.get());
+        for (int i = 0; i < 2; ++i) (*algos.*end)(record.get());
+        EXPECT_EQ(messages(17).size(), ++changes);
+        algos->closeIspDev();
+        EXPECT_EQ(messages(17).size(), ++changes);
+    }
+}
+
 class Runtime : public AlgoTest {
 protected:
     Runtime() {
@@ -151,7 +173,7 @@ TEST_F(CapturesInProgress, AreForgottenUnderEveryKeyWhenOneEnds) {
 
 class Bitmaps : public AlgoTest {};
 
-TEST_F(Bitmaps, RunThroughTheListAndGiveTheLastResult) {
+TEST_F(Bitmaps, RunThroughTheListAndGiveTheLastError) {
     control.offered[testalgos::PROCESS][ALGO_TYPE_FILTER] = false;
     control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.result = 3});
     control.on(testalgos::PROCESS, ALGO_TYPE_HDR, {.result = 5});
@@ -159,7 +181,8 @@ TEST_F(Bitmaps, RunThroughTheListAndGiveTheLastResult) {
     EXPECT_EQ(algos->pictral(capture({}).get()), -1);
     EXPECT_EQ(algos->pictral(capture({ALGO_TYPE_FILTER, static_cast<AlgoType>(93)}).get()), -1);
     EXPECT_EQ(algos->pictral(capture({ALGO_TYPE_MFLL, ALGO_TYPE_HDR, ALGO_TYPE_FILTER}).get()), 5);
-    EXPECT_THAT(control.calls(), ElementsAre("process mfll", "process hdr"));
+    EXPECT_EQ(algos->pictral(capture({ALGO_TYPE_MFLL, ALGO_TYPE_AINR}).get()), 3);
+    EXPECT_THAT(control.calls(), ElementsAre("process mfll", "process hdr", "process mfll", "process ainr"));
 }
 
 TEST_F(Bitmaps, CostIsTheSumOfTimesAndTheLargestMemory) {

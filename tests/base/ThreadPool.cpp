@@ -1,3 +1,5 @@
+#include "standin.h"
+
 #include <pictral/VYNThreadPool.h>
 
 #include <gtest/gtest.h>
@@ -60,6 +62,18 @@ TEST(ThreadPool, NamesItsThreads) {
         names.insert(name);
     }
     EXPECT_EQ(names, (std::set<std::string>{"VynPool0", "VynPool1"}));
+}
+
+TEST(ThreadPool, StartsItsThreadsWhenItCan) {
+    std::atomic<int> done{0};
+    for (const int failures : {1, 3, 7}) {  // of two threads, when the pool is made, asked, used and waited for
+        standin::failThreads(0, failures);
+        VYNThreadPool pool(2, "pool");
+        EXPECT_EQ(pool.start(), failures < 4);
+        pool.postJob(0, [&done] { ++done; });
+        pool.waitAllWorkDone();
+    }
+    EXPECT_EQ(done, 3);
 }
 
 TEST(ThreadPool, EndDropsWhatWaits) {

@@ -13,6 +13,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <climits>
 #include <csignal>
 #include <cstdio>
 #include <future>
@@ -106,6 +107,28 @@ TEST_F(Captures, EndWithOneMessageWhateverIsMissing) {
     EXPECT_THAT(control.calls({"pipelines.unfinished"}), Contains("pipelines.unfinished mergeFrames postProc"));
 }
 
+// The frames differ in their exposure, and the darkest came first.
+TEST_F(Captures, ShowTheMostUsualFrameWhenThePictureIsLost) {
+    bind();
+    for (const bool isTogether : {false, true}) {
+        SCOPED_TRACE(isTogether);
+        always = {{"need_call_add_frame", isTogether ? "0" : "1"}};
+        control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = [](PictralData* record) {
+                       for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = 6 * (i - 2);
+                       BufferRef(std::exchange(record->vynInputBuff[0].imageBuffer, nullptr));
+                       return 0;
+                   }});
+        start(3);
+        const auto request = command();
+        for (int i = 1; i <= 3; ++i) isTogether ? void(addFrame(*request, i)) : frame(i);
+        EXPECT_TRUE(manager.endCapture(request.get()));
+        EXPECT_EQ(messages(0).back().results[0].image.frameId, 3);
+        EXPECT_EQ(errors(), "82:3");
+        ++identity, ++sequence;
+    }
+    control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {});
+}
+
 TEST_F(Captures, WithoutAStartAreClosed) {
     bind();
     frame(1);
@@ -159,28 +182,35 @@ TEST_F(Captures, AreFoundUnderNoKeyAfterTheyEnded) {
     EXPECT_EQ(messages(0).size(), 1u);
 }
 
+// In the manager's pool, in the second one and in one of the capture's own, or all in the first.
 TEST_F(Captures, OverlapWithoutWaitingForEachOther) {
     bind();
-    std::promise<void> release;
-    const std::shared_future<void> released = release.get_future().share();
-    control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* record) {
-                   if (record->identity < 3) released.wait();
-                   return 0;
-               }});
-    std::set<VYNThreadPool*> pools;
-    for (identity = sequence = 1; identity <= 3; ++identity, ++sequence) {
-        start(1);
-        pools.insert(manager.getAlgoCaptureProcessDataInfoBySeqId(sequence)->mThreadPool);
-        frame(1);
+    for (const bool hasThreads : {false, true}) {
+        SCOPED_TRACE(hasThreads);
+        std::promise<void> release;
+        const std::shared_future<void> released = release.get_future().share();
+        control.on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* record) {
+                       if (record->identity < 3) released.wait();
+                       return 0;
+                   }});
+        const size_t before = messages(0).size();
+        std::set<VYNThreadPool*> pools;
+        standin::failThreads(0, hasThreads ? 0 : INT_MAX);
+        for (identity = sequence = 1; identity <= 3; ++identity, ++sequence) {
+            start(1);
+            pools.insert(manager.getAlgoCaptureProcessDataInfoBySeqId(sequence)->mThreadPool);
+            frame(1);
+        }
+        standin::failThreads(0, 0);
+        EXPECT_EQ(pools.size(), hasThreads ? 3u : 1u);
+        EXPECT_TRUE(pools.contains(&pool));
+        identity = sequence = 3;
+        EXPECT_TRUE(end());
+        EXPECT_EQ(messages(0).size() - before, 1u);
+        release.set_value();
+        for (identity = sequence = 1; identity < 3; ++identity, ++sequence) EXPECT_TRUE(end());
+        EXPECT_EQ(messages(0).size() - before, 3u);
     }
-    EXPECT_EQ(pools.size(), 3u) << "the manager's, the second one and one of the capture's own";
-    EXPECT_TRUE(pools.contains(&pool));
-    identity = sequence = 3;
-    EXPECT_TRUE(end());
-    EXPECT_EQ(messages(0).size(), 1u);
-    release.set_value();
-    for (identity = sequence = 1; identity < 3; ++identity, ++sequence) EXPECT_TRUE(end());
-    EXPECT_EQ(messages(0).size(), 3u);
 }
 
 TEST_F(Captures, LeftOpenAreReleasedWithTheManager) {
@@ -599,14 +629,41 @@ TEST_F(DeferredJobs, TellTheApplicationWhoIsPaused) {
     EXPECT_THAT(told, ElementsAre("identity", "5,17", "job_status", "1", "identity", "5,17", "job_status", "2"));
 }
 
+// Only where a later try may find more.
 TEST_F(DeferredJobs, WithoutResultAreReportedAsFailed) {
+    const struct {
+        const char* what;
+        int frames, expected;
+        bool hasLibrary, delivers;
+        const char *end, *error;
+    } cases[] = {
+        {"the library", 1, 1, false, true, "job.failed", ""},
+        {"all frames", 0, 1, true, true, "job.failed", ""},
+        {"a frame", 1, 2, true, true, "job.delivered", "82:2"},
+        {"a unit that delivers", 1, 1, true, false, "job.delivered", ""},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        bindWithListener();
+        if (!test.hasLibrary) manager.init(nullptr, &pool, algos.get(), onData);
+        control.pipelines = nullptr;
+        if (!test.delivers)
+            control.pipelines = [](PictralData*, std::vector<ProcPipeline>* out) {
+                auto record = pipelineRecord("postProc", {{SUB_ALGO_AI_DEBLUR, ALGO_FUNC_PROCESS}}, {});
+                out->emplace_back(record);
+            };
+        control.forgetCalls();
+        const size_t before = messages(0).size();
+        start(test.expected);
+        for (int i = 0; i < test.frames; ++i) frame(i);
+        EXPECT_TRUE(end());
+        EXPECT_THAT(control.calls({"job"}), ElementsAre("job.start", test.end, "job.done"));
+        EXPECT_EQ(messages(0).size() - before, std::string(test.end) == "job.delivered");
+        EXPECT_EQ(errors(), test.error);
+        manager.uninit();
+        ++identity, ++sequence;
+    }
     bindWithListener();
-    start(2);
-    frame(1);
-    EXPECT_TRUE(end());
-    EXPECT_THAT(control.calls({"job"}), ElementsAre("job.start", "job.failed", "job.done"));
-    EXPECT_THAT(messages(0), IsEmpty());
-    EXPECT_EQ(errors(), "") << "the next picture is another one";
     EXPECT_FALSE(end());
     EXPECT_THAT(control.calls({"job.cancelled"}), ElementsAre("job.cancelled"));
 }

@@ -47,11 +47,11 @@ protected:
     static std::string result(TransactMap out, const std::string& command) {
         return out[command + "_result_INT_BASIC_"].at(0);
     }
-    std::string init(const std::string& key, int64_t object, int format) {
+    std::string init(const std::string& key, int64_t object, int format, const char* algos = "[vyn_algo_bokeh]") {
         return result(ipu(IPU_CMD_ALGO_INIT, "", {{"origin_image_width", std::to_string(kWidth)},
                                                   {"origin_image_height", std::to_string(kHeight)},
                                                   {"origin_image_format", std::to_string(format)},
-                                                  {"capture_algo_list", "[vyn_algo_bokeh]"},
+                                                  {"capture_algo_list", algos},
                                                   {key, std::to_string(object)}}),
                       "algoinit");
     }
@@ -170,6 +170,37 @@ TEST_F(ApplicationBitmaps, KeepTheirColourSpace) {
     EXPECT_EQ(app.onLoan(), "");
 }
 
+// The conversion ends the image that it is given when it has a better one, which it may lack memory for.
+TEST_F(ApplicationBitmaps, WithAGainMapSurviveAFailedConversion) {
+    phone.library("/odm/lib64/libquilluhdr.so", COMPANIONS_DIR "/libquilluhdr.so");
+    app.answer(JNI_ACTION_GET_GAINMAP_INFO,
+               TransactMap{{"jni_data_gainmap_info", {"1", "4", "1", "0.015625", "0.015625", "1", "4"}}});
+    testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_BOKEH, {});
+    FakeApplication::Bitmap grey(kWidth, kHeight);
+    std::fill(grey.pixels.begin(), grey.pixels.end(), 100);
+    grey.gainmap = 55;
+    grey.gainmapBitmap = app.add(FakeApplication::Bitmap(kWidth, kHeight));
+    const int64_t object = app.add(grey);
+    for (const int failing : {1, 0, -1}) {  // the type of the conversion: of the original, of the output
+        SCOPED_TRACE(failing);
+        testalgos::control().convertHdr = [failing](VYNParamsHolder& params, void*& image) {
+            if (params.get("ipu_hdrconvert_type", -1) != failing) return 0;
+            VYN_BUFFER_RELEASE(std::exchange(image, nullptr));
+            return -1;
+        };
+        ASSERT_EQ(init(kBitmap, object, 5), "0");
+        for (int i = 0; i < 2; ++i) {
+            TransactMap out = process();
+            EXPECT_EQ(result(out, "processImage"), failing == 1 ? "-1" : "0");
+            if (failing != 1) {
+                EXPECT_EQ(app.bitmap(std::stoll(out[kResult].at(0))).config,
+                          failing == 0 ? "ARGB_8888" : "RGBA_1010102");
+            }
+        }
+    }
+    testalgos::control().convertHdr = nullptr;
+}
+
 TEST_F(ApplicationBitmaps, FailuresAreTold) {
     const auto expectNothing = [](const char* what, TransactMap out) {
         EXPECT_EQ(result(out, "processImage"), "-1") << what;
@@ -184,6 +215,13 @@ TEST_F(ApplicationBitmaps, FailuresAreTold) {
     testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_BOKEH, {.result = -7});
     expectNothing("failed algorithm", process());
     testalgos::control().on(testalgos::PROCESS, android::ALGO_TYPE_BOKEH, {.run = brighten});
+    EXPECT_EQ(result(process(), "processImage"), "0");
+
+    for (const char* const algos : {"[]", "[vyn_algo_unknown]"}) {
+        init(kArray, grey(), 0, algos);
+        expectNothing(algos, process());
+    }
+    init(kArray, grey(), 0, "[vyn_algo_unknown,vyn_algo_bokeh]");
     EXPECT_EQ(result(process(), "processImage"), "0");
 
     const std::string own = std::exchange(handle, "4096");

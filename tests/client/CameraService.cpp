@@ -17,6 +17,7 @@
 
 #include <condition_variable>
 #include <cstring>
+#include <future>
 #include <mutex>
 
 using namespace testalgos;
@@ -114,6 +115,29 @@ TEST_F(CameraService, GetsItsFramesBackWithWhatWasDone) {
     uninitVYN();
     EXPECT_EQ(preview(frame.get(), 8), 2);
     EXPECT_FALSE(nextAnswer().valid);
+}
+
+// The notice that the former use has ended may come at any time before the preview is ready again.
+TEST_F(CameraService, PhotosRightAfterANewBeginningAreValid) {
+    std::promise<void> begunAgain;
+    Node& node = control().nodes["preview_fb"];
+    node.uninit = [&] {
+        begunAgain.get_future().wait();
+        node = {.initMs = 100};
+    };
+    initVYN(metadata, {{"vyn_fb_init_enable", "1"}}, {}, 64, 48);
+    ASSERT_TRUE(control().waitForCall("node.init preview_fb"));
+    uninitVYN();
+    initVYN(metadata, {{"vyn_fb_init_enable", "1"}}, {}, 64, 48);
+    control().forgetCalls();
+    begunAgain.set_value();
+    const BufferRef photo = picture(kNv21);
+    for (int time = 1; control().calls({"node.init"}).empty(); ++time) {
+        EXPECT_EQ(capture(photo.get(), time, {}), 0);
+        const Answer answer = nextAnswer();
+        ASSERT_EQ(answer.type, 0) << time;
+        ASSERT_TRUE(answer.valid) << time;
+    }
 }
 
 // It has no way to give back a buffer of the library.

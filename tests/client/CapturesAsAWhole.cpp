@@ -8,6 +8,7 @@
 #include <pictral/VynBuffer.h>
 
 #include <android/hardware_buffer.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <system/camera_metadata.h>
 
@@ -83,6 +84,21 @@ TEST_F(CapturesAsAWhole, TellTheExposureOfTheirFrames) {
     EXPECT_EQ(hand(1, bracket), 0);
     EXPECT_EQ(result().message, PICTURE);
     EXPECT_THAT(found, ElementsAre(0, -12, 12));
+}
+
+TEST_F(CapturesAsAWhole, ComeThoughAnAlgorithmLosesThePicture) {
+    begin();
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [](PictralData* data) {
+                     BufferRef(std::exchange(data->vynInputBuff[0].imageBuffer, nullptr));
+                     return 0;
+                 }});
+    for (const int frames : {1, 3}) {
+        EXPECT_EQ(hand(frames, images(frames)), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(picture["capture_error_code"], "82:3");
+    }
 }
 
 TEST_F(CapturesAsAWhole, FreeTheBlocksThatTheirParametersName) {
@@ -197,12 +213,27 @@ TEST_F(CapturesAsAWhole, AreDecidedForInThePreview) {
     }
 }
 
+// Nothing was developed for them, so no result took them.
+TEST_F(CapturesAsAWhole, CloseTheFilesThatTheyDoNotFill) {
+    begin();
+    const int dng = open("/dev/null", O_WRONLY), heif = open("/dev/null", O_WRONLY);
+    EXPECT_EQ(hand(1, images(1), {{"dng_fd", std::to_string(dng)}, {"heif_fd", std::to_string(heif)}}), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    camVynDestroy();
+    for (const int fd : {dng, heif}) EXPECT_EQ(fcntl(fd, F_GETFD), -1);
+}
+
 TEST_F(CapturesAsAWhole, MayBeProcessedAtOnce) {
     begin();
     const KV params = capture(1, 1);
-    for (const int fails : {0, -3}) {
+    enum Way { GOOD, FAILS, LOSES_THE_PICTURE };
+    for (const Way fails : {GOOD, FAILS, LOSES_THE_PICTURE}) {
         SCOPED_TRACE(fails);
-        control().on(PROCESS, ALGO_TYPE_MFLL, {.result = fails});
+        control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [fails](PictralData* data) {
+                         if (fails == LOSES_THE_PICTURE)
+                             BufferRef(std::exchange(data->vynInputBuff[0].imageBuffer, nullptr));
+                         return fails == FAILS ? -3 : 0;
+                     }});
         std::vector<image_info_t> frames = images(1);
         std::vector<void*> out;
         EXPECT_EQ(camVynSyncProcessImages(frames, params, "vyn_algo_mfll", out), fails == 0 ? 0 : -1);

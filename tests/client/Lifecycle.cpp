@@ -10,6 +10,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <future>
 #include <thread>
 
 #include <unistd.h>
@@ -127,6 +128,29 @@ TEST_F(Initialisation, IsNotMadeUpForAfterItsEnd) {
     custom_notify_callback(0, notice("pipeline_preview", saved));
     EXPECT_THAT(takeCalls(), ElementsAre("manager deinit"));
     EXPECT_EQ(manager.getInitSent(), 0);
+}
+
+// The preview side doesn't know that the client closes the capture side.
+TEST_F(Initialisation, EndsBeforeTheManagerGoes) {
+    struct SlowManager : NotingManager {
+        using NotingManager::NotingManager;
+        ~SlowManager() override { calls.push_back("gone"); }
+        void init(const init_info& info) override {
+            begun.set_value();
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            NotingManager::init(info);
+        }
+        std::promise<void> begun;
+    };
+    auto* const slow = VYN_NEW(SlowManager, calls);
+    g_manager = slow;
+    std::future<void> begun = slow->begun.get_future();
+    std::thread preview(
+        [&] { custom_notify_callback(0, notice("pipeline_preview", SavedInits::add({}, {}, nullptr))); });
+    begun.wait();
+    camVynDestroy();
+    preview.join();
+    EXPECT_THAT(takeCalls(), ElementsAre("manager init", "gone"));
 }
 
 // The parts of a configuration, one line for each enabled pipeline.

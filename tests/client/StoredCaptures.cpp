@@ -26,6 +26,7 @@
 using namespace testalgos;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -62,6 +63,48 @@ TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
             EXPECT_THAT(folders(), IsEmpty());
         }
     }
+}
+
+TEST_F(StoredCaptures, BecomePicturesThoughAFrameIsMissing) {
+    for (const char* name : {"common", "professional"}) {
+        SCOPED_TRACE(name);
+        deinit();
+        mode = name;
+        init();
+        const KV params = later(7, 3);
+        EXPECT_EQ(start(params), 0);
+        for (const int i : {1, 2}) EXPECT_EQ(frame(params, i), 0);
+        EXPECT_EQ(request(params), 0);
+        EXPECT_EQ(command(START, id(7)), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+        EXPECT_EQ(picture["capture_error_code"], mode == "common" ? "82:2" : "");
+        EXPECT_EQ(command(FINISH, id(7)), 0);
+        EXPECT_EQ(number(), 0);
+    }
+}
+
+TEST_F(StoredCaptures, ComeThoughAnAlgorithmLosesThePicture) {
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [](PictralData* record) {
+                     BufferRef(std::exchange(record->vynInputBuff[0].imageBuffer, nullptr));
+                     return -12;
+                 }});
+    for (const char* name : {"common", "professional"})
+        for (const int frames : {1, 3}) {
+            SCOPED_TRACE(testing::Message() << name << " " << frames);
+            deinit();
+            mode = name;
+            init();
+            store(7, frames);
+            EXPECT_EQ(command(START, id(7)), 0);
+            const Result picture = result();
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_NEAR(picture.brightness, 100, 2);
+            EXPECT_EQ(picture["capture_error_code"], "23:-12;82:3");
+            EXPECT_EQ(command(FINISH, id(7)), 0);
+        }
+    control().on(PROCESS, ALGO_TYPE_MFLL, {});
 }
 
 TEST_F(StoredCaptures, ComeAgainUntilTheyAreConfirmed) {
@@ -593,6 +636,7 @@ TEST_F(StoredCaptures, WaitWithoutBuffers) {
                 ASSERT_EQ(camVynBufferAllocate(kWidth, kHeight, kRaw10, &frame.imageBuffer, 0x33, nullptr), 0);
                 EXPECT_EQ(add(params, frame), 0);
             }
+            if (expected > 0 && photo == 2) standin::failThreads(0, 1);  // which would make them
             EXPECT_EQ(request(params), 0);
         }
         settle();
@@ -901,6 +945,34 @@ TEST_F(StoredCaptures, CanBeStoppedAtAnyMoment) {
     EXPECT_EQ(command(DELETE, id(7)), 0);
 }
 
+// A stored one may be ahead of live ones on the way, and must not stand still there.
+TEST_F(StoredCaptures, PauseAfterTheLiveOnes) {
+    store(1);
+    settle();
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 50});
+    for (const int64_t live : {2, 3}) take(live, 4);
+    EXPECT_EQ(command(START, id(1)), 0);
+    EXPECT_EQ(command(PAUSE), 0);
+    for (std::set<int64_t> missing = {2, 3}; !missing.empty();) missing.erase(result().identity);
+    EXPECT_EQ(command(STOP), 0);
+}
+
+TEST_F(StoredCaptures, PauseOnceTheLiveOnesAreThere) {
+    store(1);
+    settle();
+    inCallback = [&](int64_t identity) {
+        if (identity != 2) return;
+        control().forgetCalls();
+        EXPECT_EQ(command(START, id(1)), 0);
+        EXPECT_EQ(command(PAUSE), 0);
+    };
+    take(2, 3);
+    EXPECT_EQ(result().identity, 2);
+    EXPECT_FALSE(control().waitForCall("process mfll", std::chrono::milliseconds(200)));
+    EXPECT_EQ(command(RESUME), 0);
+    EXPECT_EQ(result().identity, 1);
+}
+
 // Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
 // neither its picture nor its way.
 TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
@@ -928,6 +1000,8 @@ TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
 // One thread takes live and stored captures, as a camera application does, another one has the stored ones processed.
 TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
     auto& governer = dynamic_cast<VYNDeferJobGoverner&>(*g_pGoverner);
+    std::atomic<int> pictures = 0;
+    inCallback = [&](int64_t) { ++pictures; };
     for (const bool isCancelled : {false, true}) {
         store(1);
         const KV params = capture(2, 2);
@@ -935,7 +1009,8 @@ TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
         EXPECT_EQ(command(START, id(1)), 0);  // waits
         const std::vector<image_info_t> images{image(1), image(2)};
         for (const image_info_t& each : images) ASSERT_EQ(add(params, each), 0);
-        EXPECT_TRUE(told(PROC_START, false).empty());
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        EXPECT_EQ(pictures.exchange(0), 0);
         slogan_info_v watermark;
         if (isCancelled)
             EXPECT_EQ(governer.sendCancelProcess(params, images), 0);
@@ -943,9 +1018,9 @@ TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
             EXPECT_GE(governer.sendProcessImages(params, images, {"vyn_algo_mfll"}, watermark, 0), 0);
         std::vector<int> ends;
         for (const Result& each : results(2)) ends.push_back(each.message * 10 + static_cast<int>(each.identity));
-        EXPECT_THAT(ends, ElementsAre(isCancelled ? 10 * NO_PICTURE + 2 : 2, 1));
+        EXPECT_THAT(ends, UnorderedElementsAre(isCancelled ? 10 * NO_PICTURE + 2 : 2, 1));
         EXPECT_EQ(command(FINISH, id(1)), 0);
-        told(PROC_START);
+        pictures = 0;
     }
 }
 
@@ -1050,19 +1125,31 @@ TEST_F(StoredCaptures, OutliveASystemUpdate) {
     EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
-// The store names its build as soon as it can, else the photos would count as those of another one.
+// The store names its build before it has photos, else they would count as those of another one.
 TEST_F(StoredCaptures, OutliveAStartThatCouldNotNameItsBuild) {
-    endGoverner();
-    standin::property("ro.build.date.utc", "no/such/folder");
-    open();
-    EXPECT_EQ(command(START), 1);
-    standin::property("ro.build.date.utc", "1700000000");
-    store(1);
-    settle();
-    reopen();
-    EXPECT_EQ(command(START), 0);
-    EXPECT_EQ(result().identity, 1);
-    EXPECT_EQ(command(FINISH, id(1)), 0);
+    const auto marker = [](const char* build) { standin::property("ro.build.date.utc", build); };
+    const std::filesystem::path folder = phone.path("/data/vendor/camera_process");
+    enum { LATE_MARKER, LATER_MARKER, LATE_FOLDER };
+    for (const int kind : {LATE_MARKER, LATER_MARKER, LATE_FOLDER}) {
+        SCOPED_TRACE(kind);
+        endGoverner();
+        std::filesystem::remove_all(folder);
+        if (kind == LATE_FOLDER)
+            std::ofstream(folder) << "in its place";
+        else
+            marker("no/such/folder");
+        open();
+        EXPECT_EQ(command(START), 1);
+        if (kind == LATE_FOLDER) std::filesystem::remove(folder);
+        if (kind == LATE_MARKER) marker("1700000000");
+        store(1);
+        if (kind == LATER_MARKER) marker("1700000000");
+        settle();
+        reopen();
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(result().identity, 1);
+        EXPECT_EQ(command(FINISH, id(1)), 0);
+    }
 }
 
 }  // namespace

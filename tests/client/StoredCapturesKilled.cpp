@@ -2,10 +2,12 @@
 
 #include "client/StoredCaptures.h"
 #include "fixtures/Chance.h"
+#include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
 
 #include <pictral/VynBuffer.h>
 
+#include <cxxabi.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -14,7 +16,10 @@
 #include <algorithm>
 #include <chrono>
 #include <functional>
+#include <future>
 #include <optional>
+
+using namespace testalgos;
 
 namespace {
 
@@ -27,6 +32,16 @@ struct NotedJob {
     Note note;
     int64_t identity;
 };
+
+// Runs when the process exits, after everything else: it is registered before the libraries begin.
+std::function<void()>* atTheVeryEnd = nullptr;
+void registerEnd() {
+    const auto end = [](void*) {
+        if (atTheVeryEnd) (*atTheVeryEnd)();
+    };
+    abi::__cxa_atexit(end, nullptr, nullptr);
+}
+[[gnu::section(".preinit_array"), gnu::used]] void (*const kFirst)() = registerEnd;
 
 int lumaOf(int64_t identity, int64_t frame) { return 40 + static_cast<int>((identity * 37 + frame * 11) % 160); }
 
@@ -136,7 +151,8 @@ protected:
     }
 
     // Replays jobs and confirms them, until none is left or enough are done.
-    void finish(int most, const std::function<void()>& meanwhile = [] {}) {
+    void finish(
+        int most, const std::function<void()>& meanwhile = [] {}) {
         std::set<int64_t> confirmed;
         for (int i = 0; i < most && command(START) == 0; ++i) {
             meanwhile();
@@ -253,6 +269,57 @@ TEST_F(KilledProcesses, LoseNoneAtAnyStepOfTheStore) {
         }));
     }
     EXPECT_GT(deaths, 10);
+}
+
+// The photo that is processed when the process ends may be the reason: it must not keep the others waiting at every
+// start again.
+TEST_F(KilledProcesses, LeaveTheirPhotoToTheEndOfTheNextOne) {
+    const auto process = [this](auto work) {
+        return runProcess({}, [&] {
+            control().on(PROCESS, ALGO_TYPE_MFLL,
+                         {.run = [](PictralData* data) { return data->identity == 3 ? raise(SIGKILL) : 0; }});
+            open();
+            work();
+        });
+    };
+    EXPECT_FALSE(process([&] {
+        for (const int64_t identity : {1, 2, 3}) storeMarked(identity);
+        finish(1);
+    }));
+    EXPECT_FALSE(process([&] { finish(2), finish(1); }));
+    EXPECT_EQ(gone, (std::set<int64_t>{1, 2}));
+
+    // One that was stopped before is like the others.
+    EXPECT_TRUE(process([&] {
+        control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100});
+        storeMarked(4);
+        command(START, id(4));
+        control().waitForCall("process mfll");
+        command(STOP);
+        told(STOP_RESULT);
+        storeMarked(5);
+    }));
+    EXPECT_FALSE(process([&] { finish(2), finish(1); }));
+    EXPECT_EQ(gone, (std::set<int64_t>{1, 2, 4, 5}));
+}
+
+// Its threads go on until it is gone, when the library's own objects are gone already.
+TEST_F(KilledProcesses, MayExitDuringAReplay) {
+    EXPECT_TRUE(runProcess({}, [&] {
+        std::promise<void> end;
+        atTheVeryEnd = new std::function([&] {
+            end.set_value();
+            _exit(result().message);
+        });
+        open();
+        store(1, 3, {{"defer_fd", "1"}});  // the replay waits for the client's answer
+        deinit();                          // and initialises its algorithms itself
+        onMessage = [&](int type, const auto&) {
+            if (type == PROC_START) end.get_future().wait();
+        };
+        command(START);
+        exit(1);
+    }));
 }
 
 // The disk takes no more than small files: the photo is lost, but the client hears of it and goes on.

@@ -21,6 +21,7 @@
 #include <cstring>
 #include <map>
 #include <thread>
+#include <utility>
 
 using namespace testalgos;
 
@@ -74,6 +75,36 @@ TEST_F(WholeCaptures, MayHandTheirFramesOverAtTheEnd) {
         EXPECT_EQ(camVynCancelProcess({}, {}), 0);
         EXPECT_EQ(result().message, NO_PICTURE);
     }
+}
+
+// Each further picture of a burst begins with its first frame.
+TEST_F(WholeCaptures, MayBeABurstThatIsStartedOnce) {
+    const KV burst = {{"burst_shot", "true"}, {"capture_mfnr_num", "2"}};
+    int frames = 0;  // that the algorithms know of
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR, ALGO_TYPE_TURBO_HDR})
+        control().on(PROCESS, type, {.run = [&frames](PictralData* record) {
+                         frames += record->mfnrFrameNum;
+                         return 0;
+                     }});
+    for (const char* name : {"common", "professional"})
+        for (const char* list : {"vyn_algo_mfll", "vyn_algo_mfnr", "vyn_algo_turbo_hdr"}) {
+            SCOPED_TRACE(std::string(name) + " " + list);
+            algos = list;
+            useMode(name);
+            ASSERT_EQ(start(capture(1, 2, burst)), 0);
+            for (const int64_t identity : {1, 2, 3}) {
+                const KV params = capture(identity, 2, burst);
+                for (const int i : {1, 2}) ASSERT_EQ(frame(params, i, 50 * identity), 0);
+                ASSERT_EQ(request(params), 0);
+            }
+            for (const Result& picture : results(3)) {
+                EXPECT_EQ(picture.message, PICTURE);
+                EXPECT_NEAR(picture.brightness, 50 * picture.identity, 2);
+                EXPECT_EQ(picture["capture_error_code"], "");
+            }
+            EXPECT_EQ(std::exchange(frames, 0), 3 * 2);
+        }
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR, ALGO_TYPE_TURBO_HDR}) control().on(PROCESS, type, {});
 }
 
 TEST_F(WholeCaptures, OverlapAndAreToldApartByTheirIdentity) {
@@ -152,6 +183,66 @@ TEST_F(WholeCaptures, CarryTheErrorOfAnAlgorithmThatFails) {
         EXPECT_EQ(control().calls({"process lpnr"}).size(), 1u);
     }
     control().on(PROCESS, ALGO_TYPE_MFLL, {});
+}
+
+// It released the old picture and got no memory for the new one.
+TEST_F(WholeCaptures, ComeThoughAnAlgorithmLosesThePicture) {
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR, ALGO_TYPE_LPNR})
+        control().on(PROCESS, type, {.run = [](PictralData* record) {
+                         BufferRef(std::exchange(record->vynInputBuff[0].imageBuffer, nullptr));
+                         return -12;
+                     }});
+    for (const char* name : {"common", "professional"})
+        for (const char* losing : {"vyn_algo_mfll", "vyn_algo_mfnr", "vyn_algo_lpnr"})
+            for (const int frames : {1, 3}) {
+                SCOPED_TRACE(testing::Message() << name << " " << losing << " " << frames);
+                algos = losing;
+                useMode(name);
+                take(1, frames);
+                const Result picture = result();
+                EXPECT_EQ(picture.message, PICTURE);
+                EXPECT_FALSE(picture.jpeg.empty());
+                EXPECT_NEAR(picture.brightness, 100, 2);
+                EXPECT_NE(picture["capture_error_code"].find("82:3"), std::string::npos);
+            }
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR, ALGO_TYPE_LPNR}) control().on(PROCESS, type, {});
+}
+
+// No encoder takes the raw frame that is left then.
+TEST_F(WholeCaptures, OfRawFramesAreDevelopedWhenTheirMergeFails) {
+    control().on(PROCESS, ALGO_TYPE_PRE_RAW2YUV, {.run = [](PictralData* record) {
+                     const image_info_t developed = image(1, 70);
+                     free(developed.logicMetadata);
+                     BufferRef(std::exchange(record->vynInputBuff[0].imageBuffer, developed.imageBuffer));
+                     return 0;
+                 }});
+    control().on(PROCESS, ALGO_TYPE_MFNR, {.result = -5});
+    const struct {
+        const char *merge, *error;
+        int missing;
+    } cases[] = {{"vyn_algo_mfnr", ":-5", 0}, {"vyn_algo_mfll", "82:2", 1}};
+    for (const char* name : {"common", "professional"})
+        for (const auto& [merge, error, missing] : cases) {
+            SCOPED_TRACE(std::string(name) + " " + merge);
+            algos = merge;
+            useMode(name);
+            const KV params = capture(1, 2 + missing);
+            ASSERT_EQ(start(params), 0);
+            for (const int i : {1, 2}) {
+                image_info_t raw = image(i);
+                AHardwareBuffer_release(raw.imageBuffer);
+                const AHardwareBuffer_Desc desc{kWidth, kHeight, 1, 32, 0x33, 0, 0, 0};
+                ASSERT_EQ(AHardwareBuffer_allocate(&desc, &raw.imageBuffer), 0);
+                ASSERT_EQ(add(params, raw), 0);
+            }
+            ASSERT_EQ(request(params), 0);
+            const Result picture = result();
+            EXPECT_FALSE(picture.jpeg.empty());
+            EXPECT_NEAR(picture.brightness, 70, 2);
+            if (mode == "common" || missing == 0)
+                EXPECT_NE(picture["capture_error_code"].find(error), std::string::npos);
+        }
+    for (const AlgoType type : {ALGO_TYPE_PRE_RAW2YUV, ALGO_TYPE_MFNR}) control().on(PROCESS, type, {});
 }
 
 // Serial modes run what the initialisation has named, until it is taken back.

@@ -218,6 +218,44 @@ TEST(Algorithms, BracketsKeepFineLines) {
     for (const int y : {201, 202, 203}) EXPECT_NEAR(picture.luma(300, y), lines(1)(300, y).luma, 15) << y;
 }
 
+// The first frame is the usual exposure. What moves in the others or leaves them looks as if it had stood still.
+TEST(Algorithms, BracketsShowWhatMovesOnceAndTheirBordersInFull) {
+    constexpr int kEvs[] = {0, -12, 6}, kBalls[] = {100, 180, 240};
+    constexpr Pose kHand[] = {{}, {14, -9, 0.002f}, {-12, 8, -0.002f}};
+    const auto fused = [&](const std::function<Scene(int frame)>& sceneOf) {
+        std::vector<AHardwareBuffer*> images;
+        for (int i = 0; i < 3; ++i) {
+            const float factor = std::exp2(kEvs[i] / 6.f / 2.2f);
+            const auto exposed = [=, scene = sceneOf(i)](float x, float y) {
+                const Samples samples = scene(x, y);
+                const auto chroma = [&](int i) { return 128 + factor * (samples.chroma[i] - 128); };
+                return Samples{factor * samples.luma, {chroma(0), chroma(1)}};
+            };
+            images.push_back(draw(exposed, 1, i + 1));
+        }
+        auto record = recordOf(images);
+        for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = kEvs[i];
+        EXPECT_EQ(words(ALGO_TYPE_HDR).process(record.get()), 0);
+        return record;
+    };
+    // The root of the mean square of the differences.
+    const auto error = [&](const Area& area, const std::function<Scene(int frame)>& sceneOf) {
+        const auto moved = fused(sceneOf), still = fused([&](int) { return sceneOf(0); });
+        const Pixels found(moved->vynInputBuff[0].imageBuffer), wanted(still->vynInputBuff[0].imageBuffer);
+        return std::sqrt(meanOf(area, [&](int x, int y) {
+            const float luma = found.luma(x, y) - wanted.luma(x, y);
+            const float red = found.chroma(1, x / 2, y / 2) - wanted.chroma(1, x / 2, y / 2);
+            return luma * luma + red * red;
+        }));
+    };
+    for (const bool onlyColour : {false, true})
+        EXPECT_LT(error({60, 200, 280, 280}, [&](int i) { return withBall(kBalls[i], 240, onlyColour); }), 4)
+            << onlyColour;
+    const auto shaken = [&](int i) { return kHand[i](stillScene); };
+    for (const Area& border : {Area{440, 0, 600, 9}, Area{440, 471, 600, 480}})
+        EXPECT_LT(error(border, shaken), 4) << border.left << ", " << border.top;
+}
+
 TEST(Algorithms, BracketsLeaveOutFramesOfAnotherSize) {
     for (const int other : {-12, 12}) {
         auto record = recordOf({draw(stillScene, 0), newImage(kNv21, 320, 240)});

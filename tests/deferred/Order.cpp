@@ -16,7 +16,7 @@ struct Job {
     int64_t group = 0;
     std::string title = "", algos = "";
     DeferJobState state = DEFER_JOB_WAITING;
-    bool inTrash = false;
+    bool inTrash = false, endedProcess = false;
 };
 
 class JobOrder : public testing::Test {
@@ -32,6 +32,7 @@ protected:
             jobs.push_back(std::make_shared<DeferJob>(nullptr, nullptr, nullptr, description));
             jobs.back()->setJobState(job.state);
             jobs.back()->mInTrashBin = job.inTrash;
+            jobs.back()->mEndedProcess = job.endedProcess;
         }
     }
     int64_t next(const JobInfo& request = {}) {
@@ -61,13 +62,15 @@ TEST_F(JobOrder, BeginsWithTheNewest) {
     EXPECT_EQ(next(), -1);
 }
 
-TEST_F(JobOrder, LeavesLaterBurstFramesAndTheTrashForTheEnd) {
+TEST_F(JobOrder, LeavesLaterBurstFramesRisksAndTheTrashForTheEnd) {
     have({{1},
           {2, 2, 9, "IMG_1_COVER"},
           {3, 2, 9, "IMG_1_2"},
           {4, 2, 9, "IMG_1_3"},
-          {.id = 5, .inTrash = true}});
-    EXPECT_EQ(all(), (Ids{2, 1, 4, 3, 5}));
+          {.id = 5, .inTrash = true},
+          {.id = 6, .inTrash = true, .endedProcess = true},
+          {.id = 7, .endedProcess = true}});
+    EXPECT_EQ(all(), (Ids{2, 1, 4, 3, 7, 6, 5}));
 }
 
 TEST_F(JobOrder, GoesToBothSidesOfTheOneThatWasAskedFor) {

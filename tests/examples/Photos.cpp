@@ -59,7 +59,10 @@ protected:
         if (WEXITSTATUS(run("--help")) == 126)
             GTEST_SKIP() << "programs for this processor don't run here by themselves";
     }
-    ~SampleClient() override { std::filesystem::remove_all(mFolder); }
+    ~SampleClient() override {
+        std::filesystem::remove_all(mFolder);
+        unsetenv("VYN_ROOT");
+    }
 
     void writePhoto(const std::string& name, ramps::Picture photo, ExifRational exposureTime) {
         const android::ExifBytes exif(exifOfPhoto(exposureTime).get());
@@ -83,7 +86,7 @@ protected:
         return {text.begin(), text.end()};
     }
     int run(const std::string& arguments, const std::string& client = CLIENT) {
-        return shell(mEnvironment + client + " " + arguments + " > log 2>&1");
+        return shell(client + " " + arguments + " > log 2>&1");
     }
     int shell(const std::string& command) { return system(("cd " + mFolder + " && " + command).c_str()); }
     // Bursts are stored on the phone: this one is the test's own.
@@ -95,7 +98,7 @@ protected:
             if (entry.path().filename() != "data")
                 fs::copy(entry, phone / entry.path().filename(),
                          fs::copy_options::recursive | fs::copy_options::copy_symlinks);
-        mEnvironment = "VYN_ROOT=" + phone.string() + " ";
+        setenv("VYN_ROOT", phone.c_str(), 1);
     }
     std::vector<std::string> pictures(const std::string& beginning) const {
         std::vector<std::string> names;
@@ -104,8 +107,9 @@ protected:
         return names;
     }
 
+    const std::string& folder() const { return mFolder; }
+
 private:
-    std::string mEnvironment;
     const std::string mFolder = testing::TempDir() + "client" + std::to_string(getpid()) + "/";
 };
 
@@ -171,13 +175,108 @@ TEST_F(SampleClient, TheQuickPictureIsTheSharpestPhoto) {
     EXPECT_NE(log().find("A quick picture of frame 2 "), std::string::npos) << log();
 }
 
+// Orientations 2, 4, 5 and 7 are those of mirrored photos.
+TEST_F(SampleClient, PicturesAreUprightHoweverThePhotoLies) {
+    const auto corners = [](int component, int x, int y) {
+        const int shades[2][2] = {{220, 160}, {40, 100}};
+        return component ? 128 : shades[y >= kHeight / 2][x >= kWidth / 2];
+    };
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight, .samples = corners}, {1, 200});
+    // The corners as a viewer shows them, clockwise from the left one at the top; those of the file are "abcd".
+    for (const auto& [number, shown] :
+         std::map<std::string, std::string>{{"2", "badc"}, {"4", "dcba"}, {"5", "adcb"}, {"7", "cbad"}}) {
+        SCOPED_TRACE(number);
+        ASSERT_EQ(shell("exiftool -q -overwrite_original -n -Orientation=" + number + " photo.jpg"), 0);
+        const Bytes jpeg = takePicture("photo.jpg");
+        ASSERT_FALSE(jpeg.empty());
+        const auto picture = pictures::decode(jpeg.data(), jpeg.size());
+        std::string found;
+        for (const auto& [x, y] : {std::pair{1, 1}, {3, 1}, {3, 3}, {1, 3}}) {
+            const int luma = picture.pixels[3 * (y * picture.height / 4 * picture.width + x * picture.width / 4)];
+            found += static_cast<char>('a' + (250 - luma) / 60);
+        }
+        const std::string turn = textOf(*readExif(segmentsOf(jpeg)), EXIF_IFD_0, EXIF_TAG_ORIENTATION);
+        const int quarters = turn == "Right-top" ? 1 : turn == "Bottom-right" ? 2 : turn == "Left-bottom" ? 3 : 0;
+        std::rotate(found.begin(), found.end() - quarters, found.end());
+        EXPECT_EQ(found, shown) << turn;
+    }
+}
+
+// A profile with nothing but its red, which tells it from others.
+TEST_F(SampleClient, PhotosInDisplayP3BecomeSuchPictures) {
+    Bytes profile(164);
+    const auto put = [&](size_t at, const std::string& bytes) { std::copy(bytes.begin(), bytes.end(), &profile[at]); };
+    put(3, "\xA4");
+    put(12, "mntrRGB XYZ ");
+    put(131, "\x01");
+    put(132, std::string("rXYZ\0\0\0\x90\0\0\0\x14XYZ \0\0\0\0\0\0\x83\xDF\0\0\x3D\xBF\xFF\xFF\xFF\xBB", 32));
+    std::ofstream(folder() + "p3.icc", std::ios::binary).write(reinterpret_cast<char*>(profile.data()), profile.size());
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
+    takePicture("photo.jpg");
+    EXPECT_NE(shell("exiftool -s3 -ColorSpaceData picture.jpg | grep RGB"), 0) << "sRGB needs no profile";
+    ASSERT_EQ(shell("exiftool -q -overwrite_original '-ICC_Profile<=p3.icc' photo.jpg"), 0);
+    takePicture("photo.jpg");
+    for (const char* name : {"picture.jpg", "picture-quick.jpg"})
+        EXPECT_EQ(shell(std::string("exiftool -b -RedMatrixColumn ") + name + " | grep -q '^0.515'"), 0) << name;
+}
+
+TEST_F(SampleClient, BlurredPhotosKeepTheirSizeAndWhatTheyTell) {
+    writePhoto("photo.jpg", {.width = kWidth + 1, .height = kHeight + 1}, {1, 200});
+    ASSERT_EQ(run("blur -o blurred.jpg photo.jpg 20 30 60 50"), 0) << log();
+    const Bytes jpeg = read("blurred.jpg");
+    const auto picture = pictures::decode(jpeg.data(), jpeg.size());
+    EXPECT_EQ(picture.width, kHeight + 1);
+    EXPECT_EQ(picture.height, kWidth + 1);
+    const ExifRef exif = readExif(segmentsOf(jpeg));
+    EXPECT_EQ(textOf(*exif, EXIF_IFD_0, EXIF_TAG_ORIENTATION), "Top-left");
+    EXPECT_EQ(textOf(*exif, EXIF_IFD_EXIF, EXIF_TAG_DATE_TIME_ORIGINAL), "2024:05:17 18:30:01");
+    EXPECT_EQ(textOf(*exif, EXIF_IFD_GPS, EXIF_TAG_GPS_LATITUDE), "33, 51, 30");
+}
+
+TEST_F(SampleClient, AFileStaysUntilTheNewPictureIsWhole) {
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
+    writePhoto("half.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
+    cutInHalf("half.jpg");
+    ASSERT_EQ(shell("echo old > old"), 0);
+    for (const char* arguments : {"--raw -o old half.jpg", "-o old half.jpg"}) {
+        EXPECT_NE(run(arguments), 0);
+        EXPECT_EQ(shell("echo old | cmp - old"), 0) << arguments;
+    }
+    EXPECT_EQ(run("--raw -o photo.jpg photo.jpg"), 0) << log();
+    EXPECT_EQ(shell("exiftool -s3 -FileType photo.jpg | grep -x DNG"), 0);
+}
+
+TEST_F(SampleClient, AFullDiskKeepsWhatWasThere) {
+    if (shell("unshare -m true") != 0) GTEST_SKIP() << "no disk of its own for the test";
+    getPhone();
+    writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
+    ASSERT_EQ(shell("mkdir small phone/data && echo old > old"), 0);
+    const auto onSmallDisk = [&](const std::string& folder, const std::string& command) {
+        return shell("unshare -m sh -c 'mount -t tmpfs -o size=8k none " + folder + " && " + command + "' > log 2>&1");
+    };
+    for (const char* arguments : {"capture -o small/old photo.jpg", "--raw -o small/old photo.jpg",
+                                  "blur -o small/old photo.jpg 20 30 60 50"}) {
+        SCOPED_TRACE(arguments);
+        EXPECT_EQ(onSmallDisk("small", std::string("cp old small && ! " CLIENT " ") + arguments +
+                                           " && cmp old small/old && [ \"$(ls small)\" = old ]"),
+                  0)
+            << log();
+        EXPECT_NE(log().find("small/old: No space left on device"), std::string::npos) << log();
+    }
+    // Nor does a burst that doesn't fit stay in the way of the next one.
+    EXPECT_EQ(onSmallDisk("phone/data", "! " CLIENT " --later photo.jpg photo.jpg && ! find phone/data | grep /job_"),
+              0)
+        << log();
+}
+
 TEST_F(SampleClient, StoredBurstsGiveTheSamePictureLater) {
     getPhone();
     writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
     const auto paler = [](int component, int x, int y) { return 64 + ramps::sample(component, x, y) / 2; };
     writePhoto("other.jpg", {.width = kWidth, .height = kHeight, .samples = paler}, {1, 200});
     const Bytes now = takePicture("photo.jpg photo.jpg other.jpg");
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(run("--later photo.jpg photo.jpg other.jpg"), 0) << log();
+    const std::string store = CLIENT " --later photo.jpg photo.jpg other.jpg";
+    EXPECT_EQ(shell("{ " + store + " & " + store + "; wait; } > log 2>&1"), 0) << "two at the same time";
     EXPECT_EQ(run("finish -o later.jpg"), 0) << log();
     const std::vector<std::string> later = pictures("later-");
     EXPECT_EQ(later.size(), 2u);
@@ -236,6 +335,8 @@ TEST_F(SampleClient, TwoExposuresBecomeAnUltraHdrPicture) {
         const pictures::JoinedFile file(takePicture(std::string("--hdr ") + photos));
         EXPECT_FALSE(file.map.empty());
     }
+    takePicture("usual.jpg dark.jpg");
+    EXPECT_NE(log().find("different exposures: --hdr"), std::string::npos) << log();
     takePicture("--hdr wall.jpg dim.jpg");
     EXPECT_NE(log().find("Nothing in it is brighter than white"), std::string::npos);
 }
@@ -296,6 +397,7 @@ TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
     writePhoto("small.jpg", {.width = kWidth / 2, .height = kHeight / 2}, {1, 200});
     writePhoto("half.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
     cutInHalf("half.jpg");
+    writePhoto("printed.jpg", {.width = kWidth, .height = kHeight, .colors = JCS_CMYK}, {1, 200});
     std::string many;
     for (int i = 0; i < 25; ++i) many += "photo.jpg ";
     const struct {
@@ -305,6 +407,8 @@ TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
                  {"photo.jpg missing.jpg", "missing.jpg: "},
                  {"photo.jpg half.jpg", "half.jpg: Premature end"},
                  {"photo.jpg .", ".: Is a directory"},
+                 {"printed.jpg", "printed.jpg has the four colours of a printer"},
+                 {"--raw -o /dev/full photo.jpg", "/dev/full: No space left on device"},
                  {"-o . photo.jpg", ".: Is a directory"},
                  {"-o missing/picture.jpg photo.jpg", "missing/picture.jpg: "},
                  {many, "25 photos are too many"},

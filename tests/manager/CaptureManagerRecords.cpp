@@ -321,7 +321,16 @@ TEST_F(Records, OfBitmapsChangeThemOnlyWithSuccess) {
     EXPECT_EQ(process("[vyn_algo_mfll]"), -1);
     EXPECT_EQ(process("[]"), 0);
     testalgos::control().on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.result = 3});
-    EXPECT_EQ(process("[vyn_algo_mfll]"), -1);
+    for (const char* algos : {"[vyn_algo_mfll]", "[vyn_algo_mfll,vyn_algo_lpnr]"}) EXPECT_EQ(process(algos), -1);
+    for (const auto& [width, height] : {std::pair(32u, 16u), {16u, 32u}, {8u, 16u}}) {
+        const auto reshape = [width, height](PictralData* record) {
+            AHardwareBuffer*& image = record->vynInputBuff[0].imageBuffer;
+            VYN_BUFFER_RELEASE(image);
+            return VYNMemTrace::HardwareBuff::allocate(width, height, 17, &image, 0x33, "test", 1);
+        };
+        testalgos::control().on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = reshape});
+        EXPECT_EQ(process("[vyn_algo_mfll]"), -1) << width << "x" << height;
+    }
     EXPECT_EQ(pixels, original);
 
     const auto brighten = [](PictralData* record) {

@@ -198,7 +198,8 @@ TEST(Buffers, CopiesHaveTheSamePixelsInTheirOwnRows) {
     VYN_BUFFER_RELEASE(source.get());
 }
 
-TEST(Buffers, SomePhonesWantCopiesAsNv12) {
+// Frames of a burst are merged with those that nobody had to copy, also where super-resolution wants NV12.
+TEST(Buffers, CopiesHaveTheFormatOfTheirFrame) {
     const standin::Phone phone;
     standin::property("ro.hardware", "qcom");
     phone.file("/odm/config", R"({"com.kelmar.vyn.params.yuvsr.forceNV12": {"type": "int", "value": 1}})");
@@ -213,9 +214,9 @@ TEST(Buffers, SomePhonesWantCopiesAsNv12) {
     }
     const BufferRef copy(static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(source.get(), nullptr, false)));
     const PlaneLock lock(copy.get(), kLockRead);
-    EXPECT_EQ(lock.planes.format, kNv12);
-    EXPECT_EQ(*pixel(lock.planes.planes[1], 5, 3), 22);
-    EXPECT_EQ(pixel(lock.planes.planes[1], 5, 3)[1], 11);
+    EXPECT_EQ(lock.planes.format, kNv21);
+    EXPECT_EQ(*pixel(lock.planes.planes[1], 5, 3), 11);
+    EXPECT_EQ(pixel(lock.planes.planes[1], 5, 3)[1], 22);
 }
 
 TEST(Buffers, ThePoolHandsOutWhatWasMadeAhead) {

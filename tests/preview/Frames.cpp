@@ -54,10 +54,29 @@ TEST_F(Frames, EachNodeAddsItsWork) {
 TEST_F(Frames, MainImageIsThePictureWhateverComesWithIt) {
     create();
     control().nodes["preview_pf"].inPlace = true;
-    ASSERT_EQ(init({"preview_pf"}), 0);
-    for (const std::vector<int>& roles : {std::vector{0, 17}, {17, 0}, {0, 18}, {18, 0}, {0, 19}, {19, 0}}) {
-        ASSERT_EQ(send(1, {}, roles), 0);
-        EXPECT_EQ(answer().luma, 101) << testing::PrintToString(roles);
+    cameras = 2;
+    for (const char* node : {"preview_pf", "preview_fb"}) {
+        ASSERT_EQ(init({node}), 0);
+        for (const std::vector<int>& roles : {std::vector{0, 17},
+                                              {17, 0},
+                                              {0, 18},
+                                              {18, 0},
+                                              {0, 19},
+                                              {19, 0},
+                                              {0, 17, 18},
+                                              {17, 0, 18},
+                                              {17, 18, 0},
+                                              {18, 19, 0}}) {
+            SCOPED_TRACE(node + testing::PrintToString(roles));
+            ASSERT_EQ(send(1, {}, roles), 0);
+            EXPECT_EQ(answer().luma, 101);
+            window = standin::newWindow();
+            ASSERT_EQ(send(1, {}, roles), 0);
+            answer();
+            EXPECT_THAT(shown(), ElementsAre(101));
+            camVynWindowDisconnect(window);
+            ANativeWindow_release(std::exchange(window, nullptr));
+        }
     }
 }
 

@@ -45,6 +45,16 @@ TEST_F(Life, ConfigurationsThatCannotWorkAreRefused) {
     EXPECT_EQ(manager->init(info), 0);
 }
 
+// A preview whose frames never came back would stand still.
+TEST_F(Life, BeginsWithTheWorker) {
+    standin::failThreads(0, 2);
+    create();
+    EXPECT_EQ(init({"preview_fb"}), -1);
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    ASSERT_EQ(send(1), 0);
+    EXPECT_EQ(answer().frame, 1);
+}
+
 TEST_F(Life, LastCommandWins) {
     create();
     control().nodes["preview_fb"].initMs = 30;

@@ -74,7 +74,7 @@ public:
         info.params = {{"capture_mode", mode}, {"camera_id", "0"}, {"logic_camera_id", "0"}};
         info.params.insert(info.params.end(), more.begin(), more.end());
         for (const auto& [name, id] : tags.ids) info.vendorTags.push_back({name, std::to_string(id)});
-        config.mCameraNum = 1;
+        config.mCameraNum = cameras;
         info.pipelineConfig = config;
         const size_t before = noticed();
         const int result = manager->init(info);
@@ -141,6 +141,7 @@ public:
     standin::Phone phone;
     const CameraTags tags;
     std::string mode = "common";
+    int cameras = 1;
     VYNPipelineConfig config;
     std::unique_ptr<VYNPreviewManager> manager;
     ANativeWindow* window = nullptr;

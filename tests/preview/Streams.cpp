@@ -13,6 +13,7 @@
 
 using testalgos::control;
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
@@ -58,6 +59,7 @@ TEST_F(Streams, ImagesOfARequestFindTheirPipelines) {
         {{{17, true}, {0, false}}, {"pipeline_preview"}},
         {{{0, false}, {18, true}}, {"pipeline_preview"}},
         {{{0, false}, {18, true}, {100, true}}, {"pipeline_preview", "pipeline_video"}},
+        {{{17, true}, {18, true}, {0, false}}, {"pipeline_preview"}},
         {{{0, false}, {3, true}}, {"-", "pipeline_preview"}},
         {{{3, true}}, {}},
     };
@@ -173,6 +175,38 @@ TEST_F(Streams, RecordingLeavesOutWhatWaitsTooLong) {
     for (const Answer& got : answers(kFrames)) results += got.message == kResult;
     EXPECT_LT(results, kFrames);
     EXPECT_EQ(shown(), std::vector<int>(results, 77));
+}
+
+// The pipeline has fetched the window's buffer for the second node before that one decides.
+TEST_F(Streams, RecordingHasNoPicturesOfDroppedFrames) {
+    create();
+    enum { GOOD = 1, LEFT_OUT, LATE, OVERTAKING };
+    std::atomic<bool> isOvertaken{false};
+    testalgos::Node& second = control().nodes["preview_lsd"];
+    second.isReady = [](AlgoPreviewProcessData* item) { return item->frameIndex != OVERTAKING; };
+    second.process = [&](auto&, auto&, AlgoPreviewProcessData* item) {
+        if (item->frameIndex == LEFT_OUT) {
+            item->frameKind = PREVIEW_FRAME_UNUSED;
+            return 0;
+        }
+        while (item->frameIndex == LATE && !isOvertaken) std::this_thread::yield();
+        *PlaneLock(item->outputImages.front().imageBuffer, kLockReadWrite).planes.planes[0].data = item->frameIndex;
+        return 0;
+    };
+    ASSERT_EQ(initVideo(kVideoWidth, {"preview_video_pi", "preview_lsd"}), 0);
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    window = standin::newWindow();
+    ASSERT_EQ(sendVideo(GOOD, window), 0);
+    EXPECT_EQ(answer().message, kResult);
+    EXPECT_THAT(shown(), ElementsAre(GOOD));
+    ASSERT_EQ(sendVideo(LEFT_OUT, window), 0);
+    EXPECT_EQ(answer().message, kDropped);
+    EXPECT_THAT(shown(), IsEmpty());
+    for (const int frame : {LATE, OVERTAKING}) ASSERT_EQ(sendVideo(frame, window), 0);
+    EXPECT_EQ(answer().message, kResult);
+    isOvertaken = true;
+    EXPECT_EQ(answer().message, kDropped);
+    EXPECT_THAT(shown(), IsEmpty());
 }
 
 TEST_F(Streams, RecordingWithAWindowOfAnotherSizeShowsNoOldPictures) {

@@ -199,6 +199,17 @@ TEST_F(ReleasedFrames, TheDarkerFrameFromBeforeTheShotIsLeftOut) {
     }
 }
 
+TEST_F(ReleasedFrames, TheOnlyFrameStays) {
+    setEvs({0});
+    addFrame(1);
+    uint64_t bytes = 0;
+    int masters = 1;
+    VYNRefFrameSelector::releaseLastBuffer(burst.get(), bytes, masters);
+    EXPECT_THAT(frames(1), ElementsAre(1));
+    EXPECT_EQ(burst->frameNum, 1);
+    EXPECT_EQ(masters, 1);
+}
+
 // The list tells of the first camera's frames only.
 TEST_F(ReleasedFrames, TheSecondCameraHasNoSuchFrame) {
     const std::vector<int64_t> all{1, 2, 3, 4, 11, 12, 13, 14};

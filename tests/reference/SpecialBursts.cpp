@@ -66,6 +66,13 @@ TEST_F(SpecialBursts, SuperResolutionTakesTheSharpestPicture) {
         EXPECT_EQ(copy.planes.format, format);
     }
 
+    configure(R"("com.kelmar.vyn.params.yuvsr.forceNV12": {"type": "int", "value": [1]})");
+    newCapture(53);
+    for (int i = 0; i < 2; ++i) add(picture(true));
+    choose();
+    ASSERT_EQ(references.size(), 1u);
+    EXPECT_EQ(PlaneLock(references[0].imageBuffer, kLockRead).planes.format, kYuv420);
+
     newCapture(53);
     for (int i = 0; i < 2; ++i) add(picture(true, kYuv420));
     EXPECT_EQ(choose(), -1);

@@ -88,6 +88,28 @@ TEST_F(TurboFusion, WithoutALibraryTheCamerasChoiceStands) {
     EXPECT_FALSE(burst->pParamsHolder->contains("ref_frame_index"));
 }
 
+// It begins anew with each burst until its engine is there.
+TEST_F(TurboFusion, WithoutTheLibrarysEngineTheCamerasChoiceStands) {
+    TurboFusionLibrary& library = selection().library;
+    const auto init = library.pInit;
+    const auto failed = [](void**, int, int, int) { return -1; };
+    const auto empty = [](void** engine, int, int, int) {
+        *engine = nullptr;
+        return 0;
+    };
+    for (const auto start : {+failed, +empty, init}) {
+        newCapture();
+        addRaw(4, 2);
+        releaseReferences();
+        library.pInit = start;
+        const int base = start == init ? 2 : burst->metaIndex;
+        EXPECT_EQ(selector().getReference(burst.get(), references, logic, physic, nullptr), base);
+        EXPECT_EQ(burst->param("ref_frame_index", -1), base);
+        EXPECT_EQ(list<float>("thdr_adrc_gain", 4).size(), 4u) << "the merge wants to know";
+        EXPECT_EQ(references.size(), 1u) << "the quick picture";
+    }
+}
+
 // Its frames stand before the others' or among them.
 TEST_F(TurboFusion, OnlyTheMasterCamerasFramesCount) {
     for (const int first : {0, 1}) {

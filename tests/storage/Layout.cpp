@@ -6,6 +6,7 @@
 #include <pictral/VYNPreProcessorResult.h>
 
 #include <android/hardware_buffer.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 #include <fstream>
@@ -68,6 +69,23 @@ TEST_F(StoreLayout, CleaningTakesOnlyLeftovers) {
     EXPECT_THAT(stored(), UnorderedElementsAre("job_0_0_2", "job_0_0_3", "other.del"));
     EXPECT_THAT(VYNFileStorage::listFiles((std::string(kStore) + "/job_0_0_2").c_str()), ElementsAre(task(0, 1)));
     EXPECT_EQ(VYNFileStorage::listFiles((std::string(kStore) + "/job_0_0_3").c_str()).size(), 1u);
+}
+
+TEST_F(StoreLayout, ItNamesTheSystemsBuildUnlessItCannotBeRead) {
+    EXPECT_EQ(VYNFileStorage::storedBuild("/data/nowhere"), std::nullopt);
+    EXPECT_FALSE(VYNFileStorage::nameBuild("/data/nowhere"));
+    EXPECT_EQ(VYNFileStorage::storedBuild(kStore), "");
+    for (const char* build : {"17", "18"}) {
+        standin::property("ro.build.date.utc", build);
+        EXPECT_TRUE(VYNFileStorage::nameBuild(kStore));
+        EXPECT_EQ(VYNFileStorage::storedBuild(kStore), build);
+    }
+    rlimit files{};
+    getrlimit(RLIMIT_NOFILE, &files);
+    const rlimit none{0, files.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_EQ(VYNFileStorage::storedBuild(kStore), std::nullopt);
+    setrlimit(RLIMIT_NOFILE, &files);
 }
 
 TEST_F(StoreLayout, NothingOutsideTheStoreIsDeleted) {

@@ -280,6 +280,14 @@ TEST_F(TaskFiles, WithoutWhatEveryCaptureHasAreRefused) {
     EXPECT_EQ(load(*store, 1).result, IO_WRONG_COUNT);
 }
 
+TEST_F(TaskFiles, ThatCannotBeReadNowMayBeGoodLater) {
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen("/proc/self/mem", "re"), fclose);  // fails like a disk
+    ASSERT_TRUE(file);
+    android::TaskSource source(file.get(), 0, 8);
+    source.get<uint64_t>();
+    EXPECT_EQ(source.state(), IO_NO_MEMORY);
+}
+
 TEST_F(TaskFiles, GiveSingleParameters) {
     open();
     storeOne(1);

@@ -47,7 +47,7 @@ bool VYNRefFrameSelector::canReleaseFrames(PictralData* data) { return !data->pa
 void VYNRefFrameSelector::releaseLastBuffer(PictralData* data, uint64_t& releasedBytes, int& masterNum) {
     if (!canReleaseFrames(data)) return;  // the algorithms have each frame, and count from the first one to the base
     const int index = getRedundantPSLFrameIdxIn2dolCase(data);
-    if (index >= std::min(masterNum, inputCount(*data))) return;
+    if (masterNum < 2 || index >= std::min(masterNum, inputCount(*data))) return;
     checkTransferTdatabufferToNext(data, index);
     logFrame("release useless psl ev-- buffers", *data, index);
     const VYNBufferInfo frame = data->vynInputBuff[index];

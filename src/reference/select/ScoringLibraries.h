@@ -60,7 +60,7 @@ struct TurboFusionLibrary {
     decltype(&ARC_TFR_GRF_GetVersion) pGetVersion = nullptr;
     decltype(&ARC_Turbo_HDR_GRF_SetParam) pSetParam = nullptr;
 
-    // The engine lives from one capture to the next of the same picture size.
+    // The engine lives from one capture to the next of the same picture size. Null: it didn't start.
     void* engine = nullptr;
     int32_t engineWidth = 0, engineHeight = 0;
 };

@@ -86,7 +86,7 @@ void Selection::feed(int slot, int input) {
         published.shutter[input] = rawInfo.shutter;
         published.ev[input] = ev;
     }
-    library.pAddOneInputInfo(library.engine, &rawInfo, &given);
+    if (library.engine) library.pAddOneInputInfo(library.engine, &rawInfo, &given);
     VYN_LOGI(BLOCK,
              "[%d/%d] frameId: %lld, timestamp: %lld, role: %d, format: %d %d*%d, imageBuffer: %p, tdataBuffer: %p",
              slot, data.frameNum, static_cast<long long>(frame.frameId), static_cast<long long>(frame.timestamp),

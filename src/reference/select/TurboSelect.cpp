@@ -119,7 +119,7 @@ int Selection::inputOf(const PictralData& data, int slot) {
 
 // ---- the engine
 
-// It serves one picture size, and lives on for the next burst.
+// It serves one picture size, and lives on for the next burst. Without it the initial base frame stands.
 void Selection::prepareEngine() {
     VynBufferDesc desc;
     camVynBufferDesc(data.vynInputBuff[0].imageBuffer, &desc);
@@ -127,14 +127,20 @@ void Selection::prepareEngine() {
     readSnapshotSize(data.logicMetadata[0], vendorTags(data.pVendorTAG), size);
     const auto width = static_cast<int32_t>(size.width), height = static_cast<int32_t>(size.height);
     if (library.engineWidth != width || library.engineHeight != height) {
-        if (library.engineWidth != 0 || library.engineHeight != 0) library.pUninit(&library.engine);
+        if (library.engine) library.pUninit(&library.engine);
+        library.engine = nullptr;
+        library.engineWidth = library.engineHeight = 0;
         constexpr uint64_t kAllModules = INT64_MAX;
         constexpr int kInfoLevel = 2;
         int level = vynGetDebugPropInt("com.kelmar.turbo.fusion.log");
         if (level == 0 && g_vynCoreLogInfo.mask[VYN_LOG_INFO] == kAllModules) level = kInfoLevel;
-        library.pInit(&library.engine, width, height, level);
-        library.engineWidth = width;
-        library.engineHeight = height;
+        if (library.pInit(&library.engine, width, height, level) == 0 && library.engine) {
+            library.engineWidth = width;
+            library.engineHeight = height;
+        } else {
+            VYN_LOGE(LOGIC, "no engine to choose the base frame of %dx%d", width, height);
+            library.engine = nullptr;
+        }
     }
 
     char now[32]{};
@@ -153,7 +159,7 @@ void Selection::setFixedParameters() {
     updateToRealBufSize(&data, width, height);
     int rectangle[] = {0, 0, width, height};
     const auto set = [this](Setting id, void* value) {
-        if (library.pSetParam) library.pSetParam(library.engine, id, value);
+        if (library.engine && library.pSetParam) library.pSetParam(library.engine, id, value);
     };
     set(INPUT_MODE, &settings.inputMode);
     set(INPUT_RECTANGLE, rectangle);
@@ -183,7 +189,7 @@ void Selection::setFlashList() {
     const size_t bytes = VYNMetadata::getRecord(data.logicMetadata[0], vendorTags(data.pVendorTAG),
                                                 "com.kelmar.flash.snapshot.trigger.list", list.values,
                                                 std::min(inputCount(data), kRecorded) * sizeof(int32_t));
-    if (bytes == 0 || !library.pSetParam) {
+    if (bytes == 0 || !library.engine || !library.pSetParam) {
         VYN_LOGW(LOGIC, "get com.kelmar.flash.snapshot.trigger.list fail");
         return;
     }
@@ -194,7 +200,7 @@ void Selection::setFlashList() {
 void Selection::setLastParameters() {
     int fakePslNum = getFakePslNum(&data);
     params.set("fake_psl_num", fakePslNum);
-    if (!library.pSetParam) return;
+    if (!library.engine || !library.pSetParam) return;
     if (const int id = VYNJsonParser::getJsonValue("com.kelmar.turbohdr.grf.setParam", 0, ""); id != 0) {
         GrfCallback callback{thdrGrfCallback, &data};
         library.pSetParam(library.engine, id, &callback);
@@ -219,6 +225,7 @@ void* Selection::allocateInfo() {
 
 // The newest entry that the library has. True when it can also tell a crop.
 bool Selection::callLibrary() {
+    if (!library.engine) return false;
     const int nightScene = params.get("super_night_scene", 0), scene = settings.sceneMode(), mode = settings.inputMode;
     const int focus = selector.mGrfCameraFocus;
     void* const engine = library.engine;

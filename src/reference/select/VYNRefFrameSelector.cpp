@@ -119,7 +119,7 @@ bool TurboFusionLibrary::findEntries() {
 }
 
 TurboFusionLibrary::~TurboFusionLibrary() {
-    if (pLibHandle && (engineWidth != 0 || engineHeight != 0)) pUninit(&engine);
+    if (pLibHandle && engine) pUninit(&engine);
 }
 
 bool SuperResLibrary::open() {
@@ -140,7 +140,11 @@ bool SuperResLibrary::open() {
         return false;
     }
     SrCreate create{1, "master", 0};
-    pCreateReference(&create, &reference);
+    if (pCreateReference(&create, &reference) != 0 || !reference) {
+        VYN_LOGE(LOGIC, "%s has no engine", kPath);
+        reference = nullptr;
+        return false;
+    }
     pLibHandle = std::move(library);
     VYN_LOGI(LOGIC, "dlsym yuvsr ref success");
     return true;

@@ -50,7 +50,8 @@ public:
     // Here the picture will stand. When the merge fails, the frame in it is delivered.
     static constexpr int kPictureSlot = 0;
 
-    // Takes the frame out that was exposed before the shot with a negative EV: both counts fall by one.
+    // Takes the frame out that was exposed before the shot with a negative EV, unless it is the only one: both counts
+    // fall by one.
     static void releaseLastBuffer(PictralData* data, uint64_t& releasedBytes, int& masterNum);
     // Gives the buffers of a frame back and leaves its slot. Not for the base frame, nor for that of kPictureSlot.
     static void releaseUselessFrame(PictralData* data, int index, uint64_t& releasedBytes);

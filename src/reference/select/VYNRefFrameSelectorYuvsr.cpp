@@ -210,6 +210,25 @@ void VYNRefFrameSelector::getYuvsrReferenceParams(PictralData* data, SuperResBur
     VYN_LOGI(LOGIC, "get ISO: %d", burst.exposure.iso);
 }
 
+namespace {
+
+// The quick picture's own. On some phones it must be NV12, though the burst is not.
+BufferRef copyForQuickPicture(AHardwareBuffer* frame) {
+    VynBufferDesc desc;
+    camVynBufferDesc(frame, &desc);
+    if (desc.format != kNv21 || !isQcomPlatform() ||
+        VYNJsonParser::getJsonValue<int>("com.kelmar.vyn.params.yuvsr.forceNV12", 0, "") != 1)
+        return BufferRef(static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(frame, nullptr, false)));
+    AHardwareBuffer* made = nullptr;
+    if (VYNMemTrace::HardwareBuff::allocate(desc.width, desc.height, kNv12, &made, kImageUsage, __FILE_NAME__,
+                                            __LINE__) != 0)
+        return nullptr;
+    BufferRef copy(made);
+    return VYNUtils::copyPixels(frame, made) ? std::move(copy) : nullptr;
+}
+
+}  // namespace
+
 int VYNRefFrameSelector::getYuvsrReference(PictralData* data, References& out, rect_info_t* crop) {
     if (!mSRRefOps.open()) return -1;
     const int count = inputCount(*data);
@@ -259,9 +278,7 @@ int VYNRefFrameSelector::getYuvsrReference(PictralData* data, References& out, r
     RECT shown;
     if (getMetaCropRect(data, index, shown) == 0 && crop)
         static_cast<__tag_rect&>(*crop) = {shown.left, shown.top, shown.left + shown.width, shown.top + shown.height};
-    AHardwareBuffer* const image = data->vynInputBuff[index].imageBuffer;
-    out.add(*data, index,
-            BufferRef(static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(image, nullptr, false))));
+    out.add(*data, index, copyForQuickPicture(data->vynInputBuff[index].imageBuffer));
     return index;
 }
 

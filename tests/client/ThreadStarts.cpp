@@ -1,0 +1,76 @@
+// A phone that is short of memory for a moment starts no further thread. The photo comes, or its start is refused.
+
+#include "client/StoredCaptures.h"
+#include "fixtures/TestAlgos.h"
+
+#include <climits>
+
+namespace {
+
+class ThreadStarts : public StoredCaptures {
+protected:
+    ThreadStarts() : StoredCaptures(false) {}
+    ~ThreadStarts() override { standin::failThreads(0, 0); }
+
+    // Without the n-th start of a thread, or that and all later ones, until the capture has begun.
+    void takeWithout(const char* version, int n, int count) {
+        SCOPED_TRACE(std::string(version) + ", thread " + std::to_string(n) + ", " + std::to_string(count));
+        standin::failThreads(n, count);
+        create(version);
+        init();
+        ++mIdentity;
+        const char* const isForLater = g_pGoverner ? "0" : "1";      // nobody would store it
+        const bool isWhole = version == std::string("VYNVersion3");  // all frames come with the request
+        if (isWhole) {
+            std::vector<image_info_t> frames{image(1), image(2)};
+            KV params = capture(mIdentity, 2), answer;
+            const bool isTaken = camVynProcessImages(frames, params, {}, answer) == 0;
+            standin::failThreads(0, 0);
+            EXPECT_TRUE(isTaken || camVynProcessImages(frames, params, {}, answer) == 0);
+        } else {
+            const KV params = capture(mIdentity, 2, {{"capture_job_type", isForLater}});
+            const bool isTaken = start(params) == 0;
+            standin::failThreads(0, 0);
+            EXPECT_TRUE(isTaken || start(params) == 0);
+            for (const int i : {1, 2}) ASSERT_EQ(frame(params, i), 0);
+            ASSERT_EQ(request(params), 0);
+        }
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_EQ(picture.identity, mIdentity);
+        camVynDestroy();
+        endGoverner();
+    }
+
+private:
+    int64_t mIdentity = 0;
+};
+
+TEST_F(ThreadStarts, ThatFailCostNoLivePhoto) {
+    phone.file("/odm/etc/camera/config/kelmar_camera_vyn_config",
+               R"({"com.kelmar.vyn.preprocessor.enable": {"type": "int", "value": [1]}})");
+    for (const char* version : {"VYNVersion3", "VYNVersion5", "VYNVersion6"})
+        for (int n = 0; n < 30; ++n)
+            for (const int count : {1, INT_MAX}) takeWithout(version, n, count);
+}
+
+// While it is recorded, or replayed.
+TEST_F(ThreadStarts, ThatFailCostNoStoredPhoto) {
+    open();
+    for (int n = 0; n < 12; ++n) {
+        SCOPED_TRACE(n);
+        const int64_t identity = 100 + n;
+        standin::failThreads(n, 1);
+        store(identity);
+        settle();
+        EXPECT_EQ(command(START, id(identity)), 0);
+        const Result picture = result();
+        standin::failThreads(0, 0);
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_EQ(picture.identity, identity);
+        EXPECT_EQ(told(PROC_START).at(0)["identity"], std::to_string(identity));
+        EXPECT_EQ(command(FINISH, id(identity)), 0);
+    }
+}
+
+}  // namespace
