@@ -20,24 +20,53 @@ bool valid(const void* y, const void* c, const void* dy, const void* dc, int wid
     return y && c && dy && dc && width > 0 && height > 0 && dWidth > 0 && dHeight > 0;
 }
 
+// Divides sums of samples by their number and rounds. A product takes the place of the division where it gives the
+// same.
+class Mean {
+public:
+    Mean(uint64_t count, int sampleBits) : mCount(count) {
+        const bool isExact = count < uint64_t{1} << (kShift - sampleBits) / 2;
+        mFactor = isExact ? (uint64_t{1} << kShift) / count + 1 : 0;
+    }
+    uint64_t operator()(uint64_t sum) const {
+        sum += mCount / 2;
+        return mFactor ? sum * mFactor >> kShift : sum / mCount;
+    }
+
+private:
+    static constexpr int kShift = 47;
+    uint64_t mCount, mFactor;
+};
+
+// The sums of columns: narrow ones, as long as they have room for them.
+template <class Sum, class Sample>
+void addRows(const Sample* from, int stride, int rows, int width, Sum* sums) {
+    std::copy_n(from, width, sums);
+    for (int row = 1; row < rows; ++row) {
+        from += stride;
+        for (int x = 0; x < width; ++x) sums[x] += from[x];
+    }
+}
+
 // Each pixel becomes the mean of those that it stands for. libyuv rounds it down, which makes white grey.
-template <class Sample>
+template <class Sum, class Sample>
 void shrink(const Sample* src, int srcStride, int width, int height, Sample* dst, int dstStride, int dWidth,
             int dHeight) {
+    constexpr int kBits = 8 * sizeof(Sample);
     const auto border = [](int i, int from, int to) { return static_cast<int>(int64_t{i} * from / to); };
-    std::vector<uint32_t> sums(width);
+    const int least = width / dWidth;  // columns for a pixel; some have one more
+    std::vector<int> borders(dWidth + 1);
+    for (int x = 0; x <= dWidth; ++x) borders[x] = border(x, width, dWidth);
+    std::vector<Sum> sums(width);
     for (int y = 0; y < dHeight; ++y, dst += dstStride) {
-        const int top = border(y, height, dHeight), bottom = border(y + 1, height, dHeight);
-        std::fill(sums.begin(), sums.end(), 0);
-        for (int row = top; row < bottom; ++row) {
-            const Sample* const from = src + ptrdiff_t{row} * srcStride;
-            for (int x = 0; x < width; ++x) sums[x] += from[x];
-        }
+        const int top = border(y, height, dHeight), rows = border(y + 1, height, dHeight) - top;
+        addRows(src + ptrdiff_t{top} * srcStride, srcStride, rows, width, sums.data());
+        const Mean means[] = {{uint64_t(least) * rows, kBits}, {uint64_t(least + 1) * rows, kBits}};
         for (int x = 0; x < dWidth; ++x) {
-            const int left = border(x, width, dWidth), right = border(x + 1, width, dWidth);
-            const uint64_t count = uint64_t(right - left) * (bottom - top);
-            const uint64_t sum = std::accumulate(&sums[left], &sums[0] + right, uint64_t{0});
-            dst[x] = static_cast<Sample>((sum + count / 2) / count);
+            const int left = borders[x], isWider = borders[x + 1] - left - least;
+            uint64_t sum = isWider ? sums[left + least] : 0;
+            for (int i = 0; i < least; ++i) sum += sums[left + i];
+            dst[x] = static_cast<Sample>(means[isWider](sum));
         }
     }
 }
@@ -45,8 +74,12 @@ void shrink(const Sample* src, int srcStride, int width, int height, Sample* dst
 template <class Sample>
 void scale(const Sample* src, int srcStride, int width, int height, Sample* dst, int dstStride, int dWidth, int dHeight,
            libyuv::FilterMode filter) {
-    if (filter == libyuv::kFilterBox && 2 * dWidth < width && 2 * dHeight < height)
-        shrink(src, srcStride, width, height, dst, dstStride, dWidth, dHeight);
+    constexpr int kMostRows = 257;  // whose bytes a narrow sum has room for
+    const bool isShrunk = filter == libyuv::kFilterBox && 2 * dWidth < width && 2 * dHeight < height;
+    if (isShrunk && sizeof(Sample) == 1 && height / dHeight < kMostRows)
+        shrink<uint16_t>(src, srcStride, width, height, dst, dstStride, dWidth, dHeight);
+    else if (isShrunk)
+        shrink<uint32_t>(src, srcStride, width, height, dst, dstStride, dWidth, dHeight);
     else if constexpr (sizeof(Sample) == 2)
         libyuv::ScalePlane_16(src, srcStride, width, height, dst, dstStride, dWidth, dHeight, filter);
     else

@@ -1,27 +1,40 @@
-// Thread starts that fail as on a phone that is short of memory: std::thread and the like start theirs here, too.
+// Threads that don't start, as on a phone that is short of memory. The linker sends the library's calls to the
+// functions __wrap_..., those of std::thread, too.
 
 #include "Shared.h"
 #include "standin.h"
 
-#include <dlfcn.h>
 #include <pthread.h>
 
 #include <cerrno>
+#include <system_error>
+#include <thread>
+#include <utility>
 
 namespace {
 
-constinit standin::Failures starts;
+constinit standin::Failures failures;
+
+using State = std::thread::_State_ptr;
 
 }  // namespace
 
 namespace standin {
 
-void failThreads(int after, int count) { starts.plan(after, count); }
+void failThreads(int after, int count) { failures.plan(after, count); }
 
 }  // namespace standin
 
-extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*routine)(void*),
-                              void* argument) {
-    static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-    return starts.next() ? EAGAIN : create(thread, attributes, routine, argument);
+#define START_THREAD "_ZNSt6thread15_M_start_threadESt10unique_ptrINS_6_StateESt14default_deleteIS1_EEPFvvE"
+void startThread(std::thread* thread, State state, void (*depend)()) __asm__(START_THREAD);
+void wrappedStartThread(std::thread* thread, State state, void (*depend)()) __asm__("__wrap_" START_THREAD);
+
+void wrappedStartThread(std::thread* thread, State state, void (*depend)()) {
+    if (failures.next()) throw std::system_error(EAGAIN, std::generic_category());
+    startThread(thread, std::move(state), depend);
+}
+
+extern "C" int __wrap_pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*routine)(void*),
+                                     void* argument) {
+    return failures.next() ? EAGAIN : pthread_create(thread, attributes, routine, argument);
 }

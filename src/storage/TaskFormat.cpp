@@ -279,7 +279,7 @@ void TaskEncoder::write(TaskSink& sink) const {
 TaskSource::TaskSource(FILE* file, uint64_t offset, uint64_t size) : mFile(file), mLeft(size) {
     if (fseeko(file, static_cast<off_t>(offset), SEEK_SET) == 0) return;
     VYN_LOGE(LOGIC, "fssek failed: %s", strerror(errno));
-    fail(IO_INVALID_DATA);
+    fail(isOutOfResources() ? IO_NO_MEMORY : IO_INVALID_DATA);
 }
 
 void TaskSource::fail(IOResultType why) {
@@ -306,7 +306,9 @@ bool TaskSource::read(void* out, uint64_t size) {
 
 void TaskSource::skip(uint64_t size) {
     if (!good()) return;
-    if (size > mLeft || fseeko(mFile, static_cast<off_t>(size), SEEK_CUR) != 0) return fail(IO_INVALID_DATA);
+    if (size > mLeft) return fail(IO_INVALID_DATA);
+    if (fseeko(mFile, static_cast<off_t>(size), SEEK_CUR) != 0)
+        return fail(isOutOfResources() ? IO_NO_MEMORY : IO_INVALID_DATA);
     mLeft -= size;
 }
 

@@ -210,6 +210,7 @@ TEST_F(Captures, OverlapWithoutWaitingForEachOther) {
         release.set_value();
         for (identity = sequence = 1; identity < 3; ++identity, ++sequence) EXPECT_TRUE(end());
         EXPECT_EQ(messages(0).size() - before, 3u);
+        pool.waitAllWorkDone();  // its threads leave their jobs after the captures' end
     }
 }
 

@@ -119,6 +119,27 @@ TEST(Scaling, WhiteStaysWhite) {
         }
 }
 
+// Also where it stands for very many.
+TEST(Scaling, EachPixelOfASmallPictureIsTheMeanOfItsOwn) {
+    const Phone phone;
+    for (const auto& [width, height] : {std::pair{36, 70}, {20, 8}, {48, 2}}) {
+        SCOPED_TRACE(testing::Message() << width << " x " << height);
+        Image in(kNv21, 100, 1200), out(kNv21, width, height);
+        const auto sample = [](int x, int y) { return 255 - (x * x + 3 * x * y) % 37; };
+        for (int y = 0; y < in.height(); ++y)
+            for (int x = 0; x < in.width(); ++x) in.set(x, y, {sample(x, y), 128, 128});
+        ASSERT_EQ(VYNFormatConverter::scale(in.planes(), out.planes(), nullptr, false), 0);
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                int sum = 0, count = 0;
+                for (int row = y * in.height() / height; row < (y + 1) * in.height() / height; ++row)
+                    for (int column = x * in.width() / width; column < (x + 1) * in.width() / width; ++column, ++count)
+                        sum += sample(column, row);
+                ASSERT_EQ(out.at(x, y)[0], (sum + count / 2) / count) << x << ", " << y;
+            }
+    }
+}
+
 TEST(Scaling, ACropStaysInsideTheImage) {
     const Phone phone;
     const struct {
