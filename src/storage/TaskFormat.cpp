@@ -433,7 +433,7 @@ TaskFile::TaskFile(const char* path) : mFile(fopen(path, "re")) {
 
 IOResultType TaskFile::readTable() {
     struct stat status;
-    if (fstat(fileno(mFile.get()), &status) != 0) return IO_INVALID_DATA;
+    if (fstat(fileno(mFile.get()), &status) != 0) return isOutOfResources() ? IO_NO_MEMORY : IO_INVALID_DATA;
     mSize = status.st_size;
     if (mSize < kDataStart + sizeof(kTailMark)) return IO_INVALID_DATA;
     TaskSource source(mFile.get(), sizeof(kHeadMark), sizeof(GroupHead));

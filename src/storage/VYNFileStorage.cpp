@@ -107,7 +107,7 @@ struct StoredFiles {
     explicit StoredFiles(const std::string& directory) {
         errno = 0;
         names = VYNFileStorage::listFiles(directory.c_str());
-        isUnknown = names.empty() && isOutOfResources();
+        isUnknown = isOutOfResources();
         tasks = VYNFileStorage::filterTask(names);
     }
 
@@ -124,6 +124,7 @@ struct StoredFiles {
         return "";
     }
 
+    bool holdsMoreThanResults() const { return !names.empty() && !holdsOnlyResults(); }
     bool holdsOnlyResults() const {
         return !names.empty() && std::all_of(names.begin(), names.end(), VYNFileStorage::isResultName);
     }
@@ -159,6 +160,9 @@ std::vector<JobInfo> listJobs(const std::string& root) {
     return jobs;
 }
 
+// A look that fails says nothing: whoever opens the directory then learns why.
+bool mayExist(const std::string& path) { return VYNFileStorage::isExist(path) || isOutOfResources(); }
+
 std::string oldJobDirectory(const JobInfo& job, const std::string& root) {
     return root + "/job" + std::to_string(job.jobId);
 }
@@ -190,9 +194,9 @@ std::string VYNFileStorage::getJobDirectory(const JobInfo& job, const std::strin
 
 std::string VYNFileStorage::findJobDirectory(const JobInfo& job, const std::string& root) {
     const std::string directory = getJobDirectory(job, root), old = oldJobDirectory(job, root);
-    const bool isThere = isExist(directory), isOldThere = isExist(old);
+    const bool isThere = mayExist(directory), isOldThere = mayExist(old);
     // The results of an old job stand in a directory of the new form.
-    if (isThere && (!isOldThere || !StoredFiles(directory).holdsOnlyResults())) return directory;
+    if (isThere && (!isOldThere || StoredFiles(directory).holdsMoreThanResults())) return directory;
     return isOldThere ? old : "";
 }
 

@@ -305,20 +305,28 @@ bool VYNFileStorage::isValidVersion(const std::string& path) {
     });
 }
 
-std::vector<CacheItem> VYNFileStorage::getItem(const JobInfo& job, int taskType, int mask, const std::string& root) {
+std::vector<CacheItem> VYNFileStorage::getItem(const JobInfo& job, int taskType, int mask, const std::string& root,
+                                               IOResultType* result) {
     std::vector<CacheItem> items;
     if (taskType < DEFER_INIT || taskType > DEFER_DEINIT) return items;
     const std::string directory = findJobDirectory(job, root);
-    for (const Task& task : filterTask(listFiles(directory.c_str()))) {
+    errno = 0;
+    const std::vector<std::string> names = listFiles(directory.c_str());
+    IOResultType state = isOutOfResources() ? IO_NO_MEMORY : IO_OK;
+    for (const Task& task : filterTask(names)) {
         if (task.type != taskType) continue;
         CacheItem item;
         item.jobId = job.jobId;
         item.task = task;
-        if (loadAddFrameGroup((directory + "/" + getStr(task)).c_str(), &item, mask) == IO_OK)
+        const IOResultType read = loadAddFrameGroup((directory + "/" + getStr(task)).c_str(), &item, mask);
+        if (read == IO_OK) {
             items.push_back(item);
-        else
-            releaseOneTask(item, nullptr);
+            continue;
+        }
+        releaseOneTask(item, nullptr);
+        state = read;
     }
+    if (result) *result = state;
     return items;
 }
 

@@ -10,12 +10,14 @@
 #include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
 
+#include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VynBuffer.h>
 
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <system/camera_metadata.h>
 
 #include <atomic>
@@ -1105,6 +1107,33 @@ TEST_F(StoredCaptures, AreReportedWhenTheirFilesAreDamaged) {
                 settle();
                 EXPECT_THAT(folders(), IsEmpty());
             }
+}
+
+// The client would delete the photo.
+TEST_F(StoredCaptures, ThatCannotBeReadNowWaitForTheNextStart) {
+    store(1);
+    settle();
+    endGoverner();
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    bool isMet = false;
+    standin::logTo([&](int, const char*, const char* text) {  // no file can be opened for a moment
+        const bool begins = strstr(text, "deferJobInDisk.size"),
+                   ends = strstr(text, "Cannot read the key_value_vector");
+        const rlimit none{0, before.rlim_max};
+        if (begins || ends) setrlimit(RLIMIT_NOFILE, begins ? &none : &before);
+        isMet |= ends;
+    });
+    open();
+    g_vynCoreLogInfo.mask[VYN_LOG_INFO] = 1 << vynlog::LOGIC;
+    EXPECT_EQ(command(START), 1);
+    standin::logTo(nullptr);
+    EXPECT_TRUE(isMet);
+    EXPECT_THAT(told(FAILED, false), IsEmpty());
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(result().identity, 1);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
 // Jobs of another system's algorithms are told to the client, who decides. The next process has them again.
