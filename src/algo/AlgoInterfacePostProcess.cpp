@@ -350,6 +350,8 @@ void AlgoInterface::postProcess(PictralData* record) {
 
     if (alignSamples(data.vynInputBuff[0].imageBuffer, true))
         VYN_LOGI(ALGO_INTERFACE, "convert 10bit LSB to MSB for heif codec");
+    else if (is10Bit(data.vynInputBuff[0].imageBuffer))
+        VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, ALGO_TYPE_POST_PROC, -1, true);
     restoreDataspace(data);
     if (data.param("ai_cut_enable", 0) != 0 && data.outputCount != 0) {
         callbackMultiOutputDataProcess(&data);

@@ -5,8 +5,9 @@
 namespace android {
 
 // Moves the samples of a 10-bit image to the high bits of their words, where cameras, encoders and clients have them,
-// or to the low ones, where algorithms do. False for other images.
+// or to the low ones, where algorithms do. False for other images, and for one that can't be locked.
 bool alignSamples(AHardwareBuffer* image, bool high);
+bool is10Bit(AHardwareBuffer* image);
 
 // An image of the algorithms while an encoder or a client has it.
 class HighSamples {

@@ -245,6 +245,20 @@ TEST_F(Delivery, AnotherApplicationsJpegIsOverwritten) {
     }
 }
 
+// Its samples would stay where the algorithms have them, or the camera.
+TEST_F(Delivery, APictureOfTenBitsIsNotBlackWhenALockFails) {
+    inCallback = [this](const Message& message) {
+        standin::failLocks(0, 0);  // not those of the client
+        if (message.type == 0) pictures.push_back(look(message.results[0]));
+    };
+    for (int locks = 0; locks < 2; ++locks) {
+        const auto record = photo({}, 54);
+        standin::failLocks(locks, 1);
+        process(*record);
+        EXPECT_NEAR(70, pictures.back().luma, 2) << "after " << locks << " locks";
+    }
+}
+
 TEST_F(Delivery, EachOfSeveralPicturesHasItsResult) {
     const auto record = photo({{"ai_cut_enable", "1"}});
     record->vynInputBuff[1].imageBuffer = gray(64, 32, 17, 90);
