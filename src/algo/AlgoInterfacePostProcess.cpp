@@ -4,6 +4,7 @@
 #include "base/AppMessages.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNProperties.h"
+#include "base/VYNText.h"
 #include "base/VYNTimer.h"
 #include "debug/VYNSimulation.h"
 #include "dng/DngCodec.h"
@@ -16,6 +17,7 @@
 #include "model/CaptureImages.h"
 #include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
+#include "model/FileParams.h"
 #include "offline/HwSteps.h"
 #include "overlay/VYNDrawAlgoText.h"
 
@@ -54,6 +56,19 @@ void tellAlgoErrors(const PictralData& data) {
     const std::shared_lock lock(data.recordMutex);
     for (const auto& [type, status] : data.algoErrors)
         VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, parseNumber(type, 0), parseNumber(status, -1), false);
+}
+
+// The client brings files for a stored capture when that is replayed. One that nobody could store is processed at once.
+void askForFiles(PictralData& data, VYNDataCallback callback) {
+    const bool isReplay = data.pParamsHolder && data.pParamsHolder->contains("defer_job_sequence_id");
+    if (isReplay || data.param("capture_job_type", 0) != 1 || data.param("defer_fd", 0) == 0) return;
+    std::vector<std::string> question = {"identity", std::to_string(data.identity)};
+    for (const char* key : {"capture_job_type", "picture_title", "tracking_trigger_timestamp"})
+        question.insert(question.end(), {key, data.param(key)});
+    std::map<std::string, std::vector<std::string>> answer;
+    callbackToApp(callback, CALLBACK_MSG_PROC_START, &question, &answer);
+    for (const char* key : kFileParams)
+        if (const int fd = parseNumber(firstValue(answer, key), -1); fd >= 0) data.pParamsHolder->set(key, fd);
 }
 
 void crop(PictralData& data) {
@@ -331,8 +346,9 @@ void AlgoInterface::Delivery::write(const std::string& path) {
 // ---- the ways in
 
 void AlgoInterface::postProcess(PictralData* record) {
-    std::lock_guard lock(mPostProcessMutex);
     PictralData& data = *record;
+    askForFiles(data, mDataCallback);
+    std::lock_guard lock(mPostProcessMutex);
     crop(data);
     if (data.param("picture_visualization_enable", false))
         VYNDrawAlgoText::drawCaptureAlogInfosV2(&data, data.logicMetadata[0]);

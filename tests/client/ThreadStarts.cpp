@@ -3,7 +3,11 @@
 #include "client/StoredCaptures.h"
 #include "fixtures/TestAlgos.h"
 
+#include <fcntl.h>
+
+#include <chrono>
 #include <climits>
+#include <thread>
 
 namespace {
 
@@ -52,6 +56,30 @@ TEST_F(ThreadStarts, ThatFailCostNoLivePhoto) {
     for (const char* version : {"VYNVersion3", "VYNVersion5", "VYNVersion6"})
         for (int n = 0; n < 30; ++n)
             for (const int count : {1, INT_MAX}) takeWithout(version, n, count);
+}
+
+// It is processed at once then; nobody else would ask for the files.
+TEST_F(ThreadStarts, ThatFailKeepNoFileFromAPhotoForLater) {
+    standin::failThreads(1, INT_MAX);
+    create("VYNVersion6");
+    standin::failThreads(0, 0);
+    ASSERT_FALSE(g_pGoverner);
+    init();
+    const std::string path = phone.path("/picture.dng");
+    for (const int64_t identity : {1, 2}) {
+        const int fd = ::open(path.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+        answer = {{"dng_fd", {std::to_string(fd)}}};
+        store(identity, 2, {{"defer_fd", "1"}, {"picture_title", "raw"}});
+        EXPECT_EQ(result().identity, identity);
+        const std::vector<Pairs> questions = told(PROC_START);
+        ASSERT_EQ(questions.size(), 1u);
+        EXPECT_EQ(questions[0].at("identity"), std::to_string(identity));
+        EXPECT_EQ(questions[0].at("picture_title"), "raw");
+        for (int tries = 0; fcntl(fd, F_GETFD) != -1 && tries < 500; ++tries)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(fcntl(fd, F_GETFD), -1) << "the library's";
+    }
+    camVynDestroy();
 }
 
 // While it is recorded, or replayed.
