@@ -243,6 +243,31 @@ TEST_F(StoredCaptures, HaveAllFramesOfABurstWhateverTheirIdentities) {
     EXPECT_THAT(counts, ElementsAre(3, 3));
 }
 
+// Late calls for the picture before, which is stored or was cancelled.
+TEST_F(StoredCaptures, OfABurstAreNotDisturbedByCallsForOthers) {
+    int64_t identity = 1;
+    for (const KV& burst : {KV{{"burst_shot", "true"}}, KV{{"burst_capture_type", "1"}, {"defer_job_group_id", "1"}}})
+        for (const bool isStored : {true, false}) {
+            SCOPED_TRACE(burst.front().key + (isStored ? " stored" : " cancelled"));
+            const KV former = later(identity, 1, burst), next = later(++identity, 2, burst);
+            EXPECT_EQ(start(former), 0);
+            EXPECT_EQ(frame(former, 1), 0);
+            EXPECT_EQ(isStored ? request(former) : camVynCancelProcess(former, {}), 0);
+            EXPECT_EQ(start(next), 0);
+            for (const int frameId : {1, 2}) {
+                EXPECT_EQ(frame(former, 9, 200), -1);
+                EXPECT_EQ(camVynCancelProcess(former, {}), -1);
+                EXPECT_EQ(frame(next, frameId), 0);
+            }
+            EXPECT_EQ(request(next), 0);
+            EXPECT_EQ(command(START, id(identity)), 0);
+            const Result picture = result();
+            EXPECT_EQ(picture.identity, identity);
+            EXPECT_NEAR(picture.brightness, 100, 2);
+            EXPECT_EQ(command(FINISH, id(identity)), 0);
+        }
+}
+
 TEST_F(StoredCaptures, MayBeTakenWhileASecondStageIsCancelled) {
     configure({"com.kelmar.vyn.support.reprocess"});
     mode = "professional";
