@@ -790,6 +790,48 @@ TEST_F(StoredCaptures, DoNotWaitForABurstThatIsOver) {
     EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
+// A burst is started once, and a stored capture may come between two of its pictures.
+TEST_F(StoredCaptures, LeaveTheLaterPicturesOfABurstAlone) {
+    configure({kParallelJobs});
+    const KV burst{{"burst_shot", "true"}};
+    std::atomic<int> running = 0, most = 0;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData*) {
+                     most = std::max(most.load(), ++running);
+                     std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                     --running;
+                     return 0;
+                 }});
+    const auto takeOneOf = [&](int64_t identity) {
+        const KV params = capture(identity, 2, burst);
+        for (const int i : {1, 2}) EXPECT_EQ(frame(params, i, 200), 0);
+        EXPECT_EQ(request(params), 0);
+    };
+    for (const bool holdsButton : {false, true}) {
+        SCOPED_TRACE(holdsButton);
+        store(7);
+        EXPECT_EQ(camVynBeforeCapture(burst), 0);
+        EXPECT_EQ(start(capture(1, 2, burst)), 0);
+        takeOneOf(1);
+        EXPECT_EQ(result().identity, 1);
+        control().forgetCalls();
+        EXPECT_EQ(command(START, id(7)), 0);
+        ASSERT_TRUE(control().waitForCall("process mfll"));
+        notifyBurstShotStatus(holdsButton);
+        takeOneOf(2);
+        for (std::set<int64_t> missing = {2, 7}; !missing.empty();) {
+            const Result picture = result();
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_NEAR(picture.brightness, picture.identity == 7 ? 100 : 200, 2);
+            EXPECT_EQ(picture["capture_error_code"], "");
+            missing.erase(picture.identity);
+            if (picture.identity == 2) notifyBurstShotStatus(false);
+        }
+        EXPECT_EQ(command(FINISH, id(7)), 0);
+    }
+    EXPECT_EQ(most, 1) << "an algorithm had two captures at once";
+    control().on(PROCESS, ALGO_TYPE_MFLL, {});
+}
+
 // Between two of them the algorithms may be given up, or be about to be. A serial mode would leave them out then.
 TEST_F(StoredCaptures, AlwaysFindTheirAlgorithms) {
     configure({"com.kelmar.algo.uninit.delay.time"});
