@@ -996,6 +996,31 @@ TEST_F(StoredCaptures, PauseAfterTheLiveOnes) {
     EXPECT_EQ(command(STOP), 0);
 }
 
+// Later pictures of a burst and second stages have no start that would end the pause.
+TEST_F(StoredCaptures, DoNotPauseAheadOfWhatHasNoStart) {
+    configure({"com.kelmar.vyn.support.reprocess"});
+    const KV burst{{"burst_shot", "true"}}, none;
+    for (const bool isBurst : {true, false}) {
+        SCOPED_TRACE(isBurst);
+        deinit();
+        mode = isBurst ? "common" : "professional";
+        algos = isBurst ? "vyn_algo_mfll" : "vyn_algo_supernight";
+        init();
+        store(7);
+        take(1, 1, isBurst ? burst : none);
+        EXPECT_EQ(result().identity, 1);
+        settle();
+        EXPECT_EQ(command(START, id(7)), 0);
+        EXPECT_EQ(command(PAUSE), 0);
+        told(PROC_START);
+        const KV next = capture(isBurst ? 2 : 1, 1, isBurst ? burst : none);
+        EXPECT_EQ(frame(next, 2), 0);
+        EXPECT_EQ(request(next), 0);
+        for (std::set<int64_t> missing = {isBurst ? 2 : 1, 7}; !missing.empty();) missing.erase(result().identity);
+        EXPECT_EQ(command(FINISH, id(7)), 0);
+    }
+}
+
 TEST_F(StoredCaptures, PauseOnceTheLiveOnesAreThere) {
     store(1);
     settle();
