@@ -736,6 +736,24 @@ TEST_F(StoredCaptures, MayBeTakenBeforeThePreviewIsReady) {
     EXPECT_EQ(result().message, PICTURE);
 }
 
+TEST_F(StoredCaptures, KnowTheirCameraWhenTheNextInitialisationFails) {
+    deinit();
+    const KV next = capture(0, 1, {{"vyn_module", "1"}});
+    mode = "professional";
+    init();
+    KV answer;
+    EXPECT_EQ(camVynWrapperInit(next, {}, {}, nullptr, answer), -1) << "there is no preview side";
+    store(1);
+    settle();
+    EXPECT_EQ(camVynDeinit(nullptr, capture(0, 1)), 0);
+    mode = "common";
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    const Result picture = result();
+    EXPECT_EQ(picture.message, PICTURE);
+    EXPECT_EQ(picture["capture_error_code"], "");
+}
+
 // The system's statistics know the bytes of those that wait.
 TEST_F(StoredCaptures, CountFromNothingWhenNoneIsLeft) {
     const char* const path = "/data/system/camera_fernlow/jobSize/deferjob_size.txt";
