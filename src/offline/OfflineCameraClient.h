@@ -92,8 +92,8 @@ public:
     int processOfflineRequest(bool wait, void** dstAddr, void* context, int value0, int value1);
     uint64_t getReqId() const { return m_reqId; }
 
-    // ---- waits, for everything that was sent, 20 seconds at most; 2 once the service has taken more than 7 for
-    // anybody, until it gives somebody a picture sooner. -1 when a request failed or wasn't answered.
+    // ---- waits, for everything that was sent, 20 seconds at most; 2 once anybody has waited for more than 7 and got
+    // no quick answer at the end, until somebody gets a picture sooner. -1 when a request failed or wasn't answered.
 
     // The tone curve of the result goes into `destination`. Both may be null.
     int waitCaptureResultCompleted(PictralData* work, camera_metadata* destination);
@@ -161,6 +161,8 @@ private:
     std::mutex m_lock;  // over the sent requests; held while one is sent, never over pixels
     std::condition_variable m_resultCond;
     InflightRequests m_inflightRequests;
+    std::chrono::steady_clock::time_point m_awaitedSince;  // the last answer, or the wait's beginning
+    std::chrono::steady_clock::duration m_lastAnswerTook{};
 };
 
 }  // namespace vendor::qti::hardware::camera::offlinecamera::implementation

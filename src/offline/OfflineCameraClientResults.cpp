@@ -54,6 +54,8 @@ void OfflineCameraClient::noteResultLocked(InflightRequest& request, const Frame
 
 // The callback changes pixels, so the lock is free meanwhile; the request stays, since its state says so.
 void OfflineCameraClient::finish(std::unique_lock<std::mutex>& lock, int frameNumber, InflightRequest& request) {
+    const auto now = std::chrono::steady_clock::now();
+    m_lastAnswerTook = now - std::exchange(m_awaitedSince, now);
     if (!request.isDamaged && request.context && m_resultCallback) {
         request.state = HANDING_OVER;
         AHardwareBuffer* const output = request.context.release();
@@ -92,6 +94,7 @@ OfflineCameraClient::InflightRequests OfflineCameraClient::takeInflightRequests(
     const auto start = std::chrono::steady_clock::now(), latest = start + kPatience;
     auto end = latest;
     std::unique_lock lock(m_lock);
+    m_awaitedSince = start;
     const auto has = [this](State state) {
         return std::any_of(m_inflightRequests.begin(), m_inflightRequests.end(),
                            [state](const auto& entry) { return entry.second.state == state; });
@@ -105,8 +108,8 @@ OfflineCameraClient::InflightRequests OfflineCameraClient::takeInflightRequests(
         sIsHanging = isConnected();
         if (m_callback) m_callback->acceptLatePictures(start + kSlow);
         m_openedIn = 0;  // the next request gets a session that waits for nothing
-    } else if (std::chrono::steady_clock::now() > start + kSlow) {
-        sIsHanging = true;
+    } else if (std::chrono::steady_clock::now() > start + kSlow && m_lastAnswerTook > kPatienceWithHanging) {
+        sIsHanging = true;  // else it only woke up slowly, or had many frames to answer
     }
     for (const auto& [number, request] : m_inflightRequests) {
         const int status = request.state == SENT ? -ETIMEDOUT : 0;
