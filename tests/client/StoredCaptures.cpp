@@ -884,6 +884,34 @@ TEST_F(StoredCaptures, WaitAgainAfterAStop) {
         }
 }
 
+// Not with the next one, when they were stopped after it.
+TEST_F(StoredCaptures, TellAnErrorWithTheirOwnPicture) {
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.result = -5});
+    for (const char* name : {"common", "professional"}) {
+        SCOPED_TRACE(name);
+        deinit();
+        mode = name;
+        init();
+        control().on(PROCESS, ALGO_TYPE_LPNR, {.delayMs = 100});
+        control().forgetCalls();
+        store(9);
+        EXPECT_EQ(command(START, id(9)), 0);
+        EXPECT_TRUE(control().waitForCall("process lpnr"));
+        EXPECT_EQ(command(STOP), 0);
+        for (size_t stops = 0; stops < 2;) stops += told(STOP_RESULT).size();  // it waits again
+        const Result end = result();
+        EXPECT_EQ(end.message, NO_PICTURE);
+        EXPECT_EQ(end["capture_error_code"], "");
+
+        control().on(PROCESS, ALGO_TYPE_LPNR, {});
+        EXPECT_EQ(command(START, id(9)), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_EQ(picture["capture_error_code"], std::to_string(ALGO_TYPE_MFLL) + ":-5");
+        EXPECT_EQ(command(FINISH, id(9)), 0);
+    }
+}
+
 // Wherever it is then, it can be started again and gets its picture.
 TEST_F(StoredCaptures, CanBeStoppedAtAnyMoment) {
     std::atomic<int> pictures = 0;
