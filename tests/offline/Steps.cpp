@@ -242,7 +242,7 @@ TEST_F(HardwareSteps, MergedFramesHaveLessNoise) {
     EXPECT_EQ(mfnrProcess(data.get(), 0, 0, 4, 0, false), -1);
 }
 
-// Like after a pause. The answers that follow the slow one show that the service is awake.
+// After a pause, for example.
 TEST_F(HardwareSteps, AServiceThatWakesUpSlowlyHasTimeForTheMerge) {
     for (int i = 0; i < 3; ++i) add(kRaw10);
     camera.behave({.delayMs = 7'500});
