@@ -40,7 +40,7 @@ public:
     virtual bool mayHoldInput() { return false; }  // the client's images may be kept for it
     virtual bool getEnable(AlgoPreviewProcessData*) { return m_enabled; }
     virtual bool tryProcess(AlgoPreviewProcessData*) { return true; }  // false: this frame goes on without it
-    virtual int doInit(AlgoPreviewProcessData* item);
+    virtual int doInit(AlgoPreviewProcessData* item);  // frames come also after an error: doProcess then tells of it
     // 0; kFrameKept: the node owns the item until it calls the pipeline's notifyNodeFinish or dropParams, at the latest
     // in doUninit; else an error: the frame goes on as it came to this node.
     virtual int doProcess(AlgoPreviewProcessData* item) = 0;
