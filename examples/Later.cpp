@@ -240,8 +240,8 @@ int storeForLater(const Burst& burst, const Options& options) {
 }
 
 int finish(const std::vector<std::string>& arguments) {
-    const std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
-    if (!options || options->isHdr || options->isLater || !options->photos.empty()) {
+    const std::optional<Options> options = readOutputOption(arguments, "pictral-capture.jpg");
+    if (!options || !options->photos.empty()) {
         fputs(kUsage, stderr);
         return 2;
     }

@@ -427,6 +427,8 @@ TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
                  {"--hdr photo.jpg", "different exposures"},
                  {"--raw photo.jpg photo.jpg", "A DNG holds a single frame"},
                  {"--record a --replay a", "These options can't be used together"},
+                 {"blur --hdr photo.jpg 1 1 9 9", "pictral-capture blur"},
+                 {"finish --raw", "pictral-capture finish"},
                  {"''", "pictral-capture [--hdr"}};
     for (const auto& [arguments, expected] : cases) {
         SCOPED_TRACE(arguments);
