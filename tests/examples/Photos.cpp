@@ -289,7 +289,8 @@ TEST_F(SampleClient, StoredBurstsGiveTheSamePictureLater) {
     const Bytes now = takePicture("photo.jpg photo.jpg other.jpg");
     const std::string store = CLIENT " --later photo.jpg photo.jpg other.jpg";
     EXPECT_EQ(shell("{ " + store + " & " + store + "; wait; } > log 2>&1"), 0) << "two at the same time";
-    EXPECT_EQ(run("finish -o later.jpg"), 0) << log();
+    const std::string finish = CLIENT " finish -o later.jpg";
+    EXPECT_EQ(shell("{ " + finish + " & " + finish + " && wait $!; } > log 2>&1"), 0) << log();
     const std::vector<std::string> later = pictures("later-");
     EXPECT_EQ(later.size(), 2u);
     const auto expected = pictures::decode(now.data(), now.size());
