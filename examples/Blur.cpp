@@ -97,7 +97,7 @@ int64_t blurOutside(Application& application, int64_t bitmap, int width, int hei
 }  // namespace
 
 int blur(const std::vector<std::string>& arguments) {
-    const std::optional<Options> options = readOptions(arguments, "pictral-blur.jpg");
+    const std::optional<Options> options = readOutputOption(arguments, "pictral-blur.jpg");
     int part[4];  // left, top, width, height
     const auto isPart = [&] {
         for (int i = 0; i < 4; ++i) {

@@ -62,6 +62,14 @@ std::vector<Photo> listPhotos(const Options& options) {
     return photos;
 }
 
+// The picture has the colours of the first photo: Display P3, or else sRGB.
+void warnOfOtherColours(const std::vector<Photo>& photos, bool isDisplayP3) {
+    for (const Photo& photo : photos)
+        if (coloursOf(profileOfPhoto(photo.path)) != (isDisplayP3 ? Colours::DISPLAY_P3 : Colours::SRGB))
+            fprintf(stderr, "%s is not in %s, as the picture will be: its colours will look different\n",
+                    photo.path.c_str(), isDisplayP3 ? "Display P3" : "sRGB");
+}
+
 // A raw picture tells developers how it was taken, so it needs all of that.
 void addWhatIsMissing(Photo& photo) {
     const Shot usual = sceneShot();
@@ -149,7 +157,8 @@ std::optional<Burst> Burst::of(const Options& options) {
     if (options.isRaw) std::for_each(burst.mPhotos.begin(), burst.mPhotos.end(), addWhatIsMissing);
     burst.mShot = burst.mPhotos.empty() ? sceneShot() : burst.mPhotos.front().shot;
     if (!burst.mPhotos.empty()) burst.mProfile = profileOfPhoto(burst.mPhotos.front().path);
-    if (!isDisplayP3(burst.mProfile)) burst.mProfile.clear();
+    if (coloursOf(burst.mProfile) != Colours::DISPLAY_P3) burst.mProfile.clear();
+    warnOfOtherColours(burst.mPhotos, !burst.mProfile.empty());
     if (burst.mIsRaw) burst.mShot.boost = 100;  // the samples have the picture's brightness
     return burst;
 }

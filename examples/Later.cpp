@@ -143,12 +143,18 @@ std::string folderOf(const std::string& identity) {
     return "";
 }
 
+// True when nothing is wrong.
 bool tellFailure(const News& news) {
     constexpr const char* kDamages[] = {"REASON_FILE_INVALID", "REASON_WRONG_SUFFIX", "REASON_WRONG_CNT",
                                         "REASON_WRONG_HEADTAIL"};
-    fprintf(stderr, "There is no picture of burst %s: %s\n", news.identity.c_str(), news.failure.c_str());
+    const bool isDamage = std::find(std::begin(kDamages), std::end(kDamages), news.failure) != std::end(kDamages);
     const std::string folder = folderOf(news.identity);
-    if (!folder.empty() && std::find(std::begin(kDamages), std::end(kDamages), news.failure) != std::end(kDamages))
+    if (isDamage && folder.empty()) {
+        printf("Burst %s is no longer stored: another process has finished it\n", news.identity.c_str());
+        return true;
+    }
+    fprintf(stderr, "There is no picture of burst %s: %s\n", news.identity.c_str(), news.failure.c_str());
+    if (isDamage)
         fprintf(stderr, "It is damaged. Unless another process is still writing it, its folder may be removed: %s\n",
                 folder.c_str());
     return false;
@@ -240,8 +246,8 @@ int storeForLater(const Burst& burst, const Options& options) {
 }
 
 int finish(const std::vector<std::string>& arguments) {
-    const std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
-    if (!options || options->isHdr || options->isLater || !options->photos.empty()) {
+    const std::optional<Options> options = readOutputOption(arguments, "pictral-capture.jpg");
+    if (!options || !options->photos.empty()) {
         fputs(kUsage, stderr);
         return 2;
     }
@@ -249,19 +255,17 @@ int finish(const std::vector<std::string>& arguments) {
     openLibrary();
     ask(DJ_CMD_IS_EXIST);  // reads the store, and tells of bursts that are of no use
     bool isGood = true;
-    while (const std::optional<News> news = takeNews(false)) isGood = tellFailure(*news);
+    while (const std::optional<News> news = takeNews(false)) isGood &= tellFailure(*news);
     const int64_t count = ask(DJ_CMD_GET_NUMBER);
     if (count == 0) puts(isGood ? "No burst is stored" : "No other burst is stored");
     for (int64_t i = 0; i < count; ++i) {
         ask(DJ_CMD_START);
         const News news = *takeNews(true);
         if (news.failure.empty() && keep(news, *options)) continue;
-        isGood = false;
+        isGood &= !news.failure.empty() && tellFailure(news);
         if (news.result.hasPicture()) break;  // nor would the others find a place
         if (news.failure.empty())
             fprintf(stderr, "Burst %s stays in %s\n", news.identity.c_str(), folderOf(news.identity).c_str());
-        else
-            tellFailure(news);
         // Its turn comes again in another process: here it would keep the others from theirs.
         ask(DJ_CMD_PHOTO_STATE, {{"jobs_moved_in_trash_bin", news.identity}});
         if (news.failure == kNotProcessed)

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -40,6 +41,12 @@ std::optional<Options> readOptions(const std::vector<std::string>& arguments, co
     }
     if (options.output.empty()) return std::nullopt;
     return options;
+}
+
+std::optional<Options> readOutputOption(const std::vector<std::string>& arguments, const std::string& output) {
+    const bool hasOther = std::any_of(arguments.begin(), arguments.end(),
+                                      [](const std::string& argument) { return argument.starts_with("--"); });
+    return hasOther ? std::nullopt : readOptions(arguments, output);
 }
 
 namespace {

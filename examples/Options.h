@@ -20,6 +20,8 @@ struct Options {
 
 // Null when the arguments say nothing sensible; the command then prints its usage.
 std::optional<Options> readOptions(const std::vector<std::string>& arguments, const std::string& output);
+// Of the commands that know no option but -o.
+std::optional<Options> readOutputOption(const std::vector<std::string>& arguments, const std::string& output);
 
 // False with a message when nothing can be written there: nobody wants to wait for a picture that then has no place.
 bool canWrite(const std::string& path);

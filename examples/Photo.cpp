@@ -89,7 +89,8 @@ std::vector<uint8_t> profileOfPhoto(const std::string& path) {
     return {data, data + size};
 }
 
-bool isDisplayP3(const std::vector<uint8_t>& profile) {
+// Told by their red.
+Colours coloursOf(const std::vector<uint8_t>& profile) {
     const auto number = [&](size_t at) {
         uint32_t value = 0;
         for (size_t i = at; i < at + 4; ++i) value = value << 8 | (i < profile.size() ? profile[i] : 0);
@@ -97,12 +98,15 @@ bool isDisplayP3(const std::vector<uint8_t>& profile) {
     };
     constexpr size_t kCount = 128, kTags = 132, kTagSize = 12;
     constexpr uint32_t kRed = 'r' << 24 | 'X' << 16 | 'Y' << 8 | 'Z';
-    constexpr double kRedOfP3 = 0.5151;  // the others have 0.436 (sRGB), 0.610 (Adobe RGB) and more
+    constexpr double kRedOfP3 = 0.5151, kMostOfSrgb = 0.45;  // Adobe RGB has 0.610, others more
     for (uint32_t i = 0; i < std::min(number(kCount), 100u); ++i) {
         const size_t tag = kTags + kTagSize * i;
-        if (number(tag) == kRed) return std::abs(number(size_t{number(tag + 4)} + 8) / 65536. - kRedOfP3) < 0.01;
+        if (number(tag) != kRed) continue;
+        const double red = number(size_t{number(tag + 4)} + 8) / 65536.;
+        if (std::abs(red - kRedOfP3) < 0.01) return Colours::DISPLAY_P3;
+        return red < kMostOfSrgb ? Colours::SRGB : Colours::OTHER;
     }
-    return false;
+    return Colours::SRGB;
 }
 
 Picture readPhoto(const std::string& path) {

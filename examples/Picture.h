@@ -33,7 +33,8 @@ PhotoSize sizeOfPhoto(const std::string& path);
 Picture readPhoto(const std::string& path);
 // What its colours mean, as an ICC profile; empty: those of sRGB.
 std::vector<uint8_t> profileOfPhoto(const std::string& path);
-bool isDisplayP3(const std::vector<uint8_t>& profile);
+enum class Colours { SRGB, DISPLAY_P3, OTHER };
+Colours coloursOf(const std::vector<uint8_t>& profile);
 
 // How a frame differs from what is in front of the camera.
 struct Exposure {

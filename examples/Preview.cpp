@@ -138,9 +138,8 @@ KV show(Screen& screen, const KV& tags) {
 }  // namespace
 
 int preview(const std::vector<std::string>& arguments) {
-    const bool isKnown = arguments.empty() || (arguments.size() == 2 && arguments.front() == "-o");
-    const std::optional<Options> options = readOptions(arguments, "pictral-capture.jpg");
-    if (!isKnown || !options) {
+    const std::optional<Options> options = readOutputOption(arguments, "pictral-capture.jpg");
+    if (!options || !options->photos.empty()) {
         fputs(kUsage, stderr);
         return 2;
     }

@@ -220,6 +220,12 @@ FloatImage compare(const Exposure& own, const Exposure& base, const Tones& tones
         }
     });
     const FloatImage fine = differences[0];
+    // In the dark smaller differences are seen, and noise is no matter: it is gone from the means below.
+    constexpr float kDark = 0.3f, kSeen = 4;
+    forRows(height, [&](int y) {
+        for (int x = 0; x < width; ++x)
+            differences[0].row(y)[x] *= 1 + kSeen * std::max(0.f, 1 - base.luma.row(y)[x] / (kDark * top));
+    });
     for (FloatImage& difference : differences) difference = halvedInParts(halvedInParts(difference));
     FloatImage moved(differences[0].width(), differences[0].height());
     for (int y = 0; y < moved.height(); ++y)

@@ -1,7 +1,5 @@
 #include "HeldEvents.h"
 
-#include <android/log.h>
-
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -15,7 +13,7 @@ using Clock = std::chrono::steady_clock;
 
 struct Event {
     std::string name;
-    Clock::time_point start, deadline;
+    Clock::time_point deadline;
 };
 
 struct Table {
@@ -29,20 +27,10 @@ Table& table() {
     return *t;
 }
 
-void logExpiry(const Event& event) {
-    const auto age = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - event.start);
-    __android_log_print(ANDROID_LOG_WARN, "PhoneService", "%s ran out after %lld ms", event.name.c_str(),
-                        static_cast<long long>(age.count()));
-}
-
-// Expiries are noticed at the next call; needs the mutex.
+// Without those that ran out, as many do: clients set the time that they need. Needs the mutex.
 std::map<int64_t, Event>& current() {
     auto& events = table().events;
-    std::erase_if(events, [now = Clock::now()](const auto& held) {
-        const bool expired = held.second.deadline <= now;
-        if (expired) logExpiry(held.second);
-        return expired;
-    });
+    std::erase_if(events, [now = Clock::now()](const auto& held) { return held.second.deadline <= now; });
     return events;
 }
 
@@ -65,11 +53,11 @@ __attribute__((destructor)) void listAtExit() {
 
 int64_t start(const std::string& name, int timeoutMs) {
     std::lock_guard lock(table().mutex);
-    const auto now = Clock::now();
-    const auto deadline = timeoutMs < 0 ? Clock::time_point::max() : now + std::chrono::milliseconds(timeoutMs);
+    const auto deadline =
+        timeoutMs < 0 ? Clock::time_point::max() : Clock::now() + std::chrono::milliseconds(timeoutMs);
     auto& events = current();
     const int64_t handle = table().lastHandle = table().lastHandle % INT32_MAX + 1;
-    events[handle] = {name, now, deadline};
+    events[handle] = {name, deadline};
     return handle;
 }
 

@@ -6,8 +6,7 @@
 #include <cstdint>
 #include <string>
 
-// What a phone service holds for its clients: the events with their deadlines. Expiries go to the log, and at exit a list
-// of what nobody gave back.
+// What a phone service holds for its clients: the events with their deadlines. At exit it lists what nobody gave back.
 namespace held {
 
 int64_t start(const std::string& name, int timeoutMs);  // a handle; no time limit below 0

@@ -33,8 +33,9 @@
 namespace android {
 namespace {
 
-#define ALGO(number, enumerator, name, code) \
-    static_assert(number < kAlgoTableSize, name " would never run: raise kAlgoTableSize");
+#define ALGO(number, enumerator, name, code)      \
+    static_assert(number < ALGO_TYPE_PRE_RAW2YUV, \
+                  name " has no place in the companions' table: take a number below 92");
 #include <pictral/names/AlgoTypes.def>
 
 constexpr char kLibraryFolder[] = "/odm/lib64";

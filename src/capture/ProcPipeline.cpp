@@ -13,10 +13,11 @@
 namespace android::pipeline {
 namespace {
 
-constexpr uint32_t kFirstSubAlgo = 1001, kLastSubAlgo = 2117;
-#define SUB_ALGO(number, enumerator, name, code) \
-    static_assert(number <= kLastSubAlgo, name " would never run: raise kLastSubAlgo");
+constexpr uint32_t kSubAlgos[] = {
+#define SUB_ALGO(number, enumerator, name, code) number,
 #include <pictral/names/SubAlgoTypes.def>
+};
+constexpr uint32_t kFirstSubAlgo = 1001, kLastSubAlgo = *std::max_element(std::begin(kSubAlgos), std::end(kSubAlgos));
 
 template <size_t n>
 std::string nameIn(const char (&field)[n]) {

@@ -251,6 +251,13 @@ TEST(Algorithms, BracketsShowWhatMovesOnceAndTheirBordersInFull) {
     for (const bool onlyColour : {false, true})
         EXPECT_LT(error({60, 200, 280, 280}, [&](int i) { return withBall(kBalls[i], 240, onlyColour); }), 4)
             << onlyColour;
+    const auto darkOnDark = [&](int i) {
+        return [left = kBalls[i]](float x, float y) {
+            if (x > 320 || y < 100 || y > 400) return stillScene(x, y);
+            return Samples{x > left && x < left + 60 ? 39.f : 49.f, {128, 128}};
+        };
+    };
+    EXPECT_LT(error({60, 120, 300, 380}, darkOnDark), 2);
     const auto shaken = [&](int i) { return kHand[i](stillScene); };
     for (const Area& border : {Area{440, 0, 600, 9}, Area{440, 471, 600, 480}})
         EXPECT_LT(error(border, shaken), 4) << border.left << ", " << border.top;

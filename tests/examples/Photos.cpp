@@ -203,21 +203,33 @@ TEST_F(SampleClient, PicturesAreUprightHoweverThePhotoLies) {
 }
 
 // A profile with nothing but its red, which tells it from others.
-TEST_F(SampleClient, PhotosInDisplayP3BecomeSuchPictures) {
+TEST_F(SampleClient, PicturesHaveTheColoursOfPhotosOrSayThatTheyDiffer) {
     Bytes profile(164);
     const auto put = [&](size_t at, const std::string& bytes) { std::copy(bytes.begin(), bytes.end(), &profile[at]); };
     put(3, "\xA4");
     put(12, "mntrRGB XYZ ");
     put(131, "\x01");
     put(132, std::string("rXYZ\0\0\0\x90\0\0\0\x14XYZ \0\0\0\0\0\0\x83\xDF\0\0\x3D\xBF\xFF\xFF\xFF\xBB", 32));
-    std::ofstream(folder() + "p3.icc", std::ios::binary).write(reinterpret_cast<char*>(profile.data()), profile.size());
+    const auto writeProfile = [&](const char* name) {
+        std::ofstream(folder() + name, std::ios::binary).write(reinterpret_cast<char*>(profile.data()), profile.size());
+    };
+    writeProfile("p3.icc");
     writePhoto("photo.jpg", {.width = kWidth, .height = kHeight}, {1, 200});
     takePicture("photo.jpg");
     EXPECT_NE(shell("exiftool -s3 -ColorSpaceData picture.jpg | grep RGB"), 0) << "sRGB needs no profile";
-    ASSERT_EQ(shell("exiftool -q -overwrite_original '-ICC_Profile<=p3.icc' photo.jpg"), 0);
+    ASSERT_EQ(shell("cp photo.jpg plain.jpg && exiftool -q -overwrite_original '-ICC_Profile<=p3.icc' photo.jpg"), 0);
     takePicture("photo.jpg");
+    EXPECT_EQ(log().find("look different"), std::string::npos);
     for (const char* name : {"picture.jpg", "picture-quick.jpg"})
         EXPECT_EQ(shell(std::string("exiftool -b -RedMatrixColumn ") + name + " | grep -q '^0.515'"), 0) << name;
+
+    takePicture("photo.jpg plain.jpg");
+    EXPECT_NE(log().find("plain.jpg is not in Display P3"), std::string::npos) << log();
+    put(154, "\x9C\x18");  // the red of Adobe RGB
+    writeProfile("adobe.icc");
+    ASSERT_EQ(shell("exiftool -q -overwrite_original '-ICC_Profile<=adobe.icc' photo.jpg"), 0);
+    takePicture("photo.jpg");
+    EXPECT_NE(log().find("photo.jpg is not in sRGB"), std::string::npos) << log();
 }
 
 TEST_F(SampleClient, BlurredPhotosKeepTheirSizeAndWhatTheyTell) {
@@ -277,7 +289,8 @@ TEST_F(SampleClient, StoredBurstsGiveTheSamePictureLater) {
     const Bytes now = takePicture("photo.jpg photo.jpg other.jpg");
     const std::string store = CLIENT " --later photo.jpg photo.jpg other.jpg";
     EXPECT_EQ(shell("{ " + store + " & " + store + "; wait; } > log 2>&1"), 0) << "two at the same time";
-    EXPECT_EQ(run("finish -o later.jpg"), 0) << log();
+    const std::string finish = CLIENT " finish -o later.jpg";
+    EXPECT_EQ(shell("{ " + finish + " & " + finish + " && wait $!; } > log 2>&1"), 0) << log();
     const std::vector<std::string> later = pictures("later-");
     EXPECT_EQ(later.size(), 2u);
     const auto expected = pictures::decode(now.data(), now.size());
@@ -415,6 +428,8 @@ TEST_F(SampleClient, WhatCannotBecomeAPictureIsNamed) {
                  {"--hdr photo.jpg", "different exposures"},
                  {"--raw photo.jpg photo.jpg", "A DNG holds a single frame"},
                  {"--record a --replay a", "These options can't be used together"},
+                 {"blur --hdr photo.jpg 1 1 9 9", "pictral-capture blur"},
+                 {"finish --raw", "pictral-capture finish"},
                  {"''", "pictral-capture [--hdr"}};
     for (const auto& [arguments, expected] : cases) {
         SCOPED_TRACE(arguments);
