@@ -7,6 +7,7 @@
 #include <pictral/PreviewGamma.h>
 #include <pictral/VYNAlgoNode.h>
 #include <pictral/VYNAlgoPipeline.h>
+#include <pictral/VYNCoreLog.h>
 #include <pictral/VYNFramerate.h>
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>
@@ -16,6 +17,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <exception>
 #include <memory>
 
 namespace algos {
@@ -70,7 +72,8 @@ public:
     }
 
 private:
-    void smooth(AHardwareBuffer* buffer, PlatformFaceROIInfo& faces) {
+    // Without memory the frame goes on as it is.
+    void smooth(AHardwareBuffer* buffer, PlatformFaceROIInfo& faces) try {
         const Image image(buffer, kLockReadWrite);
         if (!image) return;
         const Plane& luma = image.picture.planes[0];
@@ -84,6 +87,8 @@ private:
                             std::clamp(top + static_cast<int32_t>(rect.height), 0, luma.height)};
             smoothSkin(image.picture, face);
         }
+    } catch (const std::exception& error) {
+        VYN_LOGE(ALGO_INTERFACE, "%s failed: %s", __func__, error.what());
     }
 };
 

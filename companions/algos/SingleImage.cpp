@@ -4,10 +4,12 @@
 #include "algos/Images.h"
 #include "algos/Plane.h"
 
+#include <pictral/VYNCoreLog.h>
 #include <pictral/VYNParamsHolder.h>
 
 #include <algorithm>
 #include <cmath>
+#include <exception>
 #include <memory>
 #include <string>
 #include <vector>
@@ -77,7 +79,8 @@ AHardwareBuffer* imageOf(const Params& params, const char* key) {
     return reinterpret_cast<AHardwareBuffer*>(params->get<int64_t>(key, 0));
 }
 
-int blurBackground(Params params) {
+// On a thread of the application, which would end with an exception.
+int blurBackground(Params params) try {
     const algos::Image from(imageOf(params, "input_image_data"), kLockRead);
     const algos::Image to(imageOf(params, "output_image_addr"), kLockReadWrite);
     if (!from || !to || from.picture.count != to.picture.count) return algos::NO_PICTURE;
@@ -98,6 +101,9 @@ int blurBackground(Params params) {
         blurOutside(from.picture.planes[i], plane, focus, scale * way, i == 0 ? levels : std::max(levels - 1, 1));
     }
     return 0;
+} catch (const std::exception& error) {
+    VYN_LOGE(ALGO_INTERFACE, "%s failed: %s", __func__, error.what());
+    return algos::NO_MEMORY;
 }
 
 }  // namespace

@@ -13,12 +13,27 @@
 #include <standin.h>
 #include <system/camera_metadata.h>
 
+#include <atomic>
 #include <cmath>
+#include <cstdint>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <new>
 #include <string>
 #include <utility>
 #include <vector>
+
+// Blocks of this size and more can't be had, also by the companion libraries.
+static std::atomic<size_t> leastMissingBlock{SIZE_MAX};
+[[gnu::noinline]] void* operator new(size_t size) {
+    void* const block = size < leastMissingBlock ? malloc(size) : nullptr;
+    if (!block) throw std::bad_alloc();
+    return block;
+}
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept { return malloc(size); }
+[[gnu::noinline]] void operator delete(void* block) noexcept { free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { free(block); }
 
 namespace {
 
@@ -625,6 +640,23 @@ TEST(Algorithms, PipelinesRunTheListedAlgorithmsAndThenDeliver) {
     record.pParamsHolder->set("need_call_add_frame", std::string("0"));
     EXPECT_EQ(plan(CAP_MODE_COMMON)[0].flowDependency, std::vector<std::string>{"endCaptureParallelProc"});
     EXPECT_TRUE(plan(CAP_MODE_PROFESSIONAL).empty());
+}
+
+TEST(Algorithms, SingleImagesAreBlurredOrFailWithoutMemory) {
+    std::vector<IPUAlgoInterfaceFunc> entries;
+    entry<android::quillalgos::getIPUAlgoWrapperList>("getIPUAlgoWrapperList")(&entries);
+    ASSERT_EQ(entries.size(), 1u);
+    const BufferRef from(draw(stillScene, 0, 1)), to(newImage(kNv21));
+    const auto params = std::make_shared<android::VYNParamsHolderImpl>();
+    params->set("input_image_data", int64_t{reinterpret_cast<intptr_t>(from.get())});
+    params->set("output_image_addr", int64_t{reinterpret_cast<intptr_t>(to.get())});
+    params->set("refocus_rect_width", kWidth / 2);
+    params->set("refocus_rect_height", kHeight);
+    leastMissingBlock = 50'000;
+    EXPECT_NE(entries[0].process(params), 0);
+    leastMissingBlock = SIZE_MAX;
+    EXPECT_EQ(entries[0].process(params), 0);
+    EXPECT_LT(patternIn(Pixels(to.get())), 0.3f);
 }
 
 TEST(Algorithms, TheClientPlansForTheLight) {
