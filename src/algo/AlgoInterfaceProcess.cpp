@@ -316,10 +316,14 @@ void AlgoInterface::ProcessPass::leave() {
 
 // Its merge failed, or a frame was missing. No encoder takes a raw image.
 void AlgoInterface::ProcessPass::developLeftRaw() {
-    if (data.rawImage || !isRaw(data.vynInputBuff[0].imageBuffer)) return;
+    AHardwareBuffer*& picture = data.vynInputBuff[0].imageBuffer;
+    if (data.rawImage || !isRaw(picture)) return;
     run.currentAlgo = ALGO_TYPE_PRE_RAW2YUV;
+    VYN_BUFFER_ACQUIRE(picture);
+    BufferRef raw(picture);  // the client rather gets this than nothing
     const int status = developRaw(algos, data);
     VYN_LOGE(ALGO_INTERFACE, "the picture was still raw, developed: %d", status);
+    if (!picture) replaceLostPicture(data, std::move(raw));
 }
 
 void AlgoInterface::ProcessPass::drawTimes() {

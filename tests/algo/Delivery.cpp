@@ -14,6 +14,7 @@
 
 #include <cstring>
 #include <filesystem>
+#include <utility>
 
 namespace {
 
@@ -243,6 +244,18 @@ TEST_F(Delivery, AnotherApplicationsJpegIsOverwritten) {
         const BufferRef decoded = decodeJpeg(lock.planes.planes[0].data, room);
         EXPECT_TRUE(decoded);
     }
+}
+
+TEST_F(Delivery, ARawPictureOutlivesAFailedDevelopment) {
+    const auto losePicture = [](PictralData* data) {
+        VYN_BUFFER_RELEASE(std::exchange(data->vynInputBuff[0].imageBuffer, nullptr));
+        return -12;
+    };
+    control.on(testalgos::PROCESS, ALGO_TYPE_PRE_RAW2YUV, {.run = losePicture});
+    const auto record = photo({}, 32);
+    AHardwareBuffer* const raw = record->vynInputBuff[0].imageBuffer;
+    process(*record);
+    EXPECT_EQ(only().image.imageBuffer, raw);
 }
 
 // Its samples would stay where the algorithms have them, or the camera.
