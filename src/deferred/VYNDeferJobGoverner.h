@@ -107,6 +107,7 @@ private:
     void dropRecording(const KV& params, Afterwards& after);
     bool concernsAnotherCapture(const KV& params);
     bool concernsAnotherRecording(const KV& params);
+    void countLiveCapture();
     void forgetLiveCapture();
     void beginPause();
     bool endPause();  // false: there was none

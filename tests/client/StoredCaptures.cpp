@@ -21,6 +21,7 @@
 #include <atomic>
 #include <cstring>
 #include <fstream>
+#include <future>
 #include <thread>
 
 using namespace testalgos;
@@ -943,6 +944,35 @@ TEST_F(StoredCaptures, PauseOnceTheLiveOnesAreThere) {
     EXPECT_FALSE(control().waitForCall("process mfll", std::chrono::milliseconds(200)));
     EXPECT_EQ(command(RESUME), 0);
     EXPECT_EQ(result().identity, 1);
+}
+
+// The further pictures of a burst come without a start.
+TEST_F(StoredCaptures, PauseAfterTheWholeBurst) {
+    store(1);
+    settle();
+    std::promise<void> isReplayed, isPaused;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     if (data->identity != 1) return 0;
+                     isReplayed.set_value();
+                     isPaused.get_future().wait();
+                     return 0;
+                 }});
+    const KV burst{{"burst_shot", "true"}};
+    const auto shoot = [&](int64_t identity) {
+        EXPECT_EQ(frame(capture(identity, 1, burst), identity), 0);
+        EXPECT_EQ(request(capture(identity, 1, burst)), 0);
+    };
+    EXPECT_EQ(start(capture(2, 1, burst)), 0);
+    shoot(2);
+    EXPECT_EQ(result().identity, 2);
+    EXPECT_EQ(command(START, id(1)), 0);
+    isReplayed.get_future().wait();
+    shoot(3);
+    EXPECT_EQ(command(PAUSE), 0);
+    isPaused.set_value();
+    std::set<int64_t> seen;
+    for (const Result& picture : results(2)) seen.insert(picture.identity);
+    EXPECT_EQ(seen, (std::set<int64_t>{1, 3}));
 }
 
 // Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
