@@ -975,6 +975,19 @@ TEST_F(StoredCaptures, PauseAfterTheWholeBurst) {
     EXPECT_EQ(seen, (std::set<int64_t>{1, 3}));
 }
 
+TEST_F(StoredCaptures, ThatCannotBeReadNowComeAfterTheOthers) {
+    for (const int64_t identity : {1, 2}) store(identity);
+    settle();
+    standin::failAllocations(0, 1);
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(told(FAILED).at(0)["identity"], "2");
+    for (const int64_t identity : {1, 2}) {
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(result().identity, identity);
+        EXPECT_EQ(command(FINISH, id(identity)), 0);
+    }
+}
+
 // Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
 // neither its picture nor its way.
 TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
