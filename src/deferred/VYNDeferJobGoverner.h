@@ -122,7 +122,7 @@ private:
     void readDeferJobFromDiskIfNeed();
     bool isOTAUpgraded();
     void reportErrorDeferJob(const JobInfo& job, DeferJobFailedReason reason, Afterwards& after);
-    JobPtr createDeferJobInstance(const JobInfo& job);
+    JobPtr createDeferJobInstance(const JobInfo& job, bool& isUnknown);
     void getJobInfoFromDisk(KV& answer);
     JobInfo getJobInfoByJobId(int64_t id);
     int32_t getJobCountByJobTypeLocked(int32_t type);

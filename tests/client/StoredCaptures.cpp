@@ -1077,6 +1077,35 @@ TEST_F(StoredCaptures, AreProcessedWhileOthersAreTaken) {
     EXPECT_EQ(number(), 0);
 }
 
+// An application deletes a photo that is called damaged.
+TEST_F(StoredCaptures, AreNotCalledDamagedWhenTheyCannotBeRead) {
+    std::atomic<int> pictures = 0;
+    inCallback = [&](int64_t) {
+        EXPECT_EQ(command(FINISH, {{"identity", "5"}, {"defer_job_app_save_fail", "again"}}), 0);
+        ++pictures;
+    };
+    store(5);
+    settle();
+    for (int n = 0; n < 40; ++n) {
+        SCOPED_TRACE(n);
+        reopen();
+        const int before = pictures;
+        standin::failReads(n, 1);
+        const bool isStarted = command(START, id(5)) == 0;
+        std::vector<Pairs> failures;
+        do {
+            failures = told(FAILED, false);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        } while (isStarted && failures.empty() && pictures == before);
+        standin::failReads(0, 0);
+        for (Pairs& failure : failures) EXPECT_EQ(failure["failed_reason"], "REASON_TIMEOUT");
+    }
+    reopen();
+    const int before = pictures;
+    EXPECT_EQ(command(START, id(5)), 0);
+    while (pictures == before) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
 // A useless job is reported, and neither it nor its replay keeps anybody waiting.
 TEST_F(StoredCaptures, AreReportedWhenTheirFilesAreDamaged) {
     const auto damage = [&](const std::string& beginning, auto change) {
