@@ -34,6 +34,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <shared_mutex>
 #include <utility>
 
 namespace android {
@@ -46,6 +47,13 @@ void dumpPicture(const char* name, AHardwareBuffer* picture) {
     if (lock)
         dumpBytes(lock.planes.planes[0].data, lock.planes.size, name, dumpTime().c_str(), lock.planes.width,
                   lock.planes.height);
+}
+
+// Those of a stored capture: only now it is sure that a picture comes with them.
+void tellAlgoErrors(const PictralData& data) {
+    const std::shared_lock lock(data.recordMutex);
+    for (const auto& [type, status] : data.algoErrors)
+        VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, parseNumber(type, 0), parseNumber(status, -1), false);
 }
 
 void crop(PictralData& data) {
@@ -334,8 +342,9 @@ void AlgoInterface::postProcess(PictralData* record) {
     }
 
     // From here on the capture can no longer be stopped.
-    if (AlgoCaptureProcessDataInfo* info = VYNCaptureModeManager::getInstance()->getAlgoCaptureProcessDataInfo(&data))
-        info->mDelivered = true;
+    AlgoCaptureProcessDataInfo* const info = VYNCaptureModeManager::getInstance()->getAlgoCaptureProcessDataInfo(&data);
+    if (info) info->mDelivered = true;
+    if (data.param("capture_job_type", 0) == 1) tellAlgoErrors(info && info->mPictralData ? *info->mPictralData : data);
     if (mDeferJobStatusCallback && data.param("capture_job_type", -1) == 1)
         mDeferJobStatusCallback->onPostProcess(&data);
 

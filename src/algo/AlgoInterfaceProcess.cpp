@@ -275,9 +275,9 @@ void AlgoInterface::ProcessPass::call(AlgoType type, const std::string& name, si
         status = algos.word(type, &AlgoInterfaceFunc::process)(&data);
         algos.closeIspDev();
     }
-    if (status != 0 && !(deferred && record && record->mStopped)) {  // else no picture comes that could tell it
+    if (status != 0) {
         data.algoErrors.push_back({std::to_string(type), std::to_string(status)});
-        VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, type, status, false);
+        if (!deferred) VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, type, status, false);
     }
     VYNDump::dumpProcess(type, "after", &data, i);
     const int64_t ms = steadyMs() - start;

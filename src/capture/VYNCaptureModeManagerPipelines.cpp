@@ -54,7 +54,6 @@ struct VYNCaptureModeManager::PipelineRun {
     void announce(const Unit& unit);
     bool waitForTurn(const Unit& unit);
     void leave(const Unit& unit);
-    bool isStopping();
     VYNTimerType watchdogOf(const Unit& unit);
     void runGuarded(Unit& unit);
     void runIfNeeded(const Unit& unit);
@@ -177,12 +176,6 @@ void VYNCaptureModeManager::PipelineRun::leave(const Unit& unit) {
     manager.stopParallelDeferJob(data->identity);
 }
 
-// Once an algorithm was cancelled, the job can't go on.
-bool VYNCaptureModeManager::PipelineRun::isStopping() {
-    const std::lock_guard lock(manager.mDeferJobMutex);
-    return progress.mStopped || !progress.mCancelledAlgos.empty();
-}
-
 VYNTimerType VYNCaptureModeManager::PipelineRun::watchdogOf(const Unit& unit) {
     constexpr int kHot = 10;
     if (data->param("thermal_level", -1) > kHot) return VYN_TIMER_PROCESS_HOT;
@@ -251,10 +244,11 @@ void VYNCaptureModeManager::PipelineRun::call(const Unit& unit, pipeline::AlgoUn
 
     if (status == 0 || !unit.isWork() || unit.mainAlgo == ALGO_TYPE_NONE) return;
     VYN_LOGE(LOGIC, "%s failed: %d", unit.subName.c_str(), status);
-    if (isStopping()) return;  // no picture comes that could tell it
-    VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, static_cast<int>(unit.mainAlgo), status, false);
     const std::lock_guard lock(shared.recordMutex);
     shared.algoErrors.push_back({std::to_string(unit.mainAlgo), std::to_string(status)});
+    // A stored capture tells its errors with its picture, which may not come this time.
+    if (data->param("capture_job_type", 0) != 1 || progress.mDelivered)
+        VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, static_cast<int>(unit.mainAlgo), status, false);
 }
 
 void VYNCaptureModeManager::PipelineRun::addTime(Unit& unit, AutoTimeCalculater& timer) {

@@ -60,6 +60,10 @@ TEST_F(Streams, ImagesOfARequestFindTheirPipelines) {
         {{{0, false}, {18, true}}, {"pipeline_preview"}},
         {{{0, false}, {18, true}, {100, true}}, {"pipeline_preview", "pipeline_video"}},
         {{{17, true}, {18, true}, {0, false}}, {"pipeline_preview"}},
+        {{{18, false}, {0, false}}, {"pipeline_preview"}},
+        {{{17, false}, {0, false}, {18, false}}, {"pipeline_preview"}},
+        {{{0, false}, {17, false}, {18, false}}, {"pipeline_preview"}},
+        {{{0, false}, {17, false}, {100, true}}, {"-", "pipeline_preview", "pipeline_video"}},
         {{{0, false}, {3, true}}, {"-", "pipeline_preview"}},
         {{{3, true}}, {}},
     };
