@@ -1039,7 +1039,8 @@ TEST_F(StoredCaptures, PauseAfterTheLiveOnes) {
     for (const int64_t live : {2, 3}) take(live, 4);
     EXPECT_EQ(command(START, id(1)), 0);
     EXPECT_EQ(command(PAUSE), 0);
-    for (std::set<int64_t> missing = {2, 3}; !missing.empty();) missing.erase(result().identity);
+    for (std::set<int64_t> missing = {2, 3}; !missing.empty();)
+        for (const Result& picture : results(1)) missing.erase(picture.identity);
     EXPECT_EQ(command(STOP), 0);
 }
 
@@ -1063,7 +1064,8 @@ TEST_F(StoredCaptures, DoNotPauseAheadOfWhatHasNoStart) {
         const KV next = capture(isBurst ? 2 : 1, 1, isBurst ? burst : none);
         EXPECT_EQ(frame(next, 2), 0);
         EXPECT_EQ(request(next), 0);
-        for (std::set<int64_t> missing = {isBurst ? 2 : 1, 7}; !missing.empty();) missing.erase(result().identity);
+        for (std::set<int64_t> missing = {isBurst ? 2 : 1, 7}; !missing.empty();)
+            for (const Result& picture : results(1)) missing.erase(picture.identity);
         EXPECT_EQ(command(FINISH, id(7)), 0);
     }
 }
