@@ -10,23 +10,12 @@
 
 #include <pictral/VYNCoreLog.h>
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstdint>
 
 namespace android {
 
 namespace {
-
-// Then nothing can be said of files that could not be read.
-bool lacksDescriptors() {
-    const int fd = open("/dev/null", O_RDONLY | O_CLOEXEC);
-    if (fd < 0) return true;
-    close(fd);
-    return false;
-}
 
 bool isCameraId(const std::string& text) {
     return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) { return c >= '0' && c <= '9'; });
@@ -40,9 +29,9 @@ int32_t convertSingleBurstShotJobAmount(int32_t count) {
 }
 
 // The small parameter lists of a stored job; empty when they can't be read.
-KV readParams(const JobInfo& job, TaskType type, const std::string& root) {
+KV readParams(const JobInfo& job, TaskType type, const std::string& root, bool& isUnknown) {
     KV params;
-    const std::vector<CacheItem> items = VYNFileStorage::getItem(job, type, kReadParams, root);
+    const std::vector<CacheItem> items = VYNFileStorage::getItem(job, type, kReadParams, root, &isUnknown);
     if (!items.empty() && items.front().params) params = *items.front().params;
     for (const CacheItem& item : items) VYNFileStorage::releaseOneTask(item, nullptr);
     return params;
@@ -80,11 +69,12 @@ void VYNDeferJobGoverner::readDeferJobFromDiskIfNeed() {
                 VYN_LOGW(LOGIC, "the jobId %ld has exist mJobs", job.jobId);
                 continue;
             }
-            JobPtr made = job.valid ? createDeferJobInstance(job) : nullptr;
+            bool isUnknown = false;
+            JobPtr made = job.valid ? createDeferJobInstance(job, isUnknown) : nullptr;
             if (made)
                 jobs.push_back(std::move(made));
-            else if (job.valid && lacksDescriptors())
-                VYN_LOGE(LOGIC, "job %ld waits for the next start: no file can be opened", job.jobId);
+            else if (isUnknown)
+                VYN_LOGE(LOGIC, "job %ld waits for the next start: its files can't be read now", job.jobId);
             else
                 reportErrorDeferJob(job, REASON_FILE_INVALID, after);
         }
@@ -117,10 +107,11 @@ void VYNDeferJobGoverner::reportErrorDeferJob(const JobInfo& job, DeferJobFailed
                {"identity", std::to_string(job.jobId), "failed_reason", VYNFileStorage::getFailReasonStr(reason)});
 }
 
-// Null when the job's parameters are of no use.
-VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::createDeferJobInstance(const JobInfo& job) {
+// Null when the job's parameters are of no use, or unknown: they can't be read now.
+VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::createDeferJobInstance(const JobInfo& job, bool& isUnknown) {
     VYN_TRACE("createDeferJobInstance");
-    const KV init = readParams(job, DEFER_INIT, mStoragePath), request = readParams(job, DEFER_END, mStoragePath);
+    const KV init = readParams(job, DEFER_INIT, mStoragePath, isUnknown);
+    const KV request = readParams(job, DEFER_END, mStoragePath, isUnknown);
     if (init.empty() || request.empty()) {
         VYN_LOGE(LOGIC, "Cannot read the key_value_vector of job_%ld .", job.jobId);
         return nullptr;

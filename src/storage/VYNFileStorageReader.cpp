@@ -305,16 +305,22 @@ bool VYNFileStorage::isValidVersion(const std::string& path) {
     });
 }
 
-std::vector<CacheItem> VYNFileStorage::getItem(const JobInfo& job, int taskType, int mask, const std::string& root) {
+std::vector<CacheItem> VYNFileStorage::getItem(const JobInfo& job, int taskType, int mask, const std::string& root,
+                                               bool* isUnknown) {
     std::vector<CacheItem> items;
     if (taskType < DEFER_INIT || taskType > DEFER_DEINIT) return items;
     const std::string directory = findJobDirectory(job, root);
-    for (const Task& task : filterTask(listFiles(directory.c_str()))) {
+    errno = 0;
+    const std::vector<Task> tasks = filterTask(listFiles(directory.c_str()));
+    if (isUnknown && tasks.empty() && isOutOfResources()) *isUnknown = true;
+    for (const Task& task : tasks) {
         if (task.type != taskType) continue;
         CacheItem item;
         item.jobId = job.jobId;
         item.task = task;
-        if (loadAddFrameGroup((directory + "/" + getStr(task)).c_str(), &item, mask) == IO_OK)
+        const IOResultType result = loadAddFrameGroup((directory + "/" + getStr(task)).c_str(), &item, mask);
+        if (isUnknown && result == IO_NO_MEMORY) *isUnknown = true;
+        if (result == IO_OK)
             items.push_back(item);
         else
             releaseOneTask(item, nullptr);
