@@ -388,11 +388,13 @@ int VYNCaptureModeManager::CaptureEnd::settleLeftPipelines() {
 }
 
 // The first frame goes out as it came, unless there is none. A stored capture is left to the application only without
-// an image, and while the algorithm library is away: a later try may find it.
+// an image, and where a later try may do better: while the algorithm library is away, and after a forced cancel, which
+// leaves pipelines out.
 void VYNCaptureModeManager::CaptureEnd::deliverUnprocessed(int errorType) {
     const bool hasImage =
         (copy.vynInputBuff[0].imageBuffer || replaceLostPicture(copy, std::move(firstFrame))) && algos;
-    if (deferred && manager.mDeferJobStatusCallback && (!hasImage || !manager.mPipelineMgrPtr)) {
+    const bool mayImprove = !manager.mPipelineMgrPtr || copy.param("force_canceled_deferjob", false);
+    if (deferred && manager.mDeferJobStatusCallback && (!hasImage || mayImprove)) {
         if (copy.pParamsHolder) copy.pParamsHolder->set("defer_job_process_failed", true);
         progress.mDelivered = true;
         manager.mDeferJobStatusCallback->onPostProcess(&copy);

@@ -84,10 +84,9 @@ int process(const KV& params, const std::vector<image_info_t>& frames, const std
         return g_pGoverner->processImage(withAlgos(params, algos), frames, watermark, simulation);
     const bool isLate = g_pGoverner && g_pGoverner->takeManager();
     const int result = g_manager->processImages(params, frames, algos, watermark, simulation);
-    if (isLate)
-        g_pGoverner->giveManager();
-    else if (g_pGoverner && result == 0)  // else the capture is still open
-        g_pGoverner->notifyJobStatusChanged(RT_JOB_ENDED, params);
+    if (isLate) g_pGoverner->giveManager();
+    if (g_pGoverner && result == 0)  // else the capture is still open
+        g_pGoverner->notifyJobStatusChanged(isLate ? RT_JOB_LATE : RT_JOB_ENDED, params);
     return result;
 }
 

@@ -93,7 +93,9 @@ int camVynWrapperInit(const KV& params, const KV& vendorTags, const object_info_
         // The captures' part comes later, perhaps beside a capture that reads them.
         if (g_manager) g_manager->keepVendorTags(vendorTags);
         VYNSimulation::keepVendorTags(vendorTags);
-        if (saved && g_manager && g_pGoverner) {  // a photo may be stored before
+        result = camVynPreviewInit(nullptr, params, config, vendorTags, staticMetadata, extra);
+        if (result != 0 && saved) SavedInits::remove(saved);
+        if (result == 0 && saved && g_manager && g_pGoverner) {  // a photo may be stored before
             const std::lock_guard lock(*g_manager);
             init_info info;
             info.params = params;
@@ -101,8 +103,6 @@ int camVynWrapperInit(const KV& params, const KV& vendorTags, const object_info_
             info.staticMetadata = staticMetadata;
             g_pGoverner->init(info);
         }
-        result = camVynPreviewInit(nullptr, params, config, vendorTags, staticMetadata, extra);
-        if (result != 0 && saved) SavedInits::remove(saved);
     }
     VYN_LOGI(LOGIC, "module: %d, nativeWindow: %p, staticMetadata: %p", module, static_cast<void*>(surface),
              static_cast<void*>(staticMetadata));

@@ -178,9 +178,10 @@ private:
     IDeferJobListener* mpDeferJobListener = nullptr;
     IPreProcessorResultCallback* mpPreProcessResultCallback = nullptr;
 
-    std::mutex mRecordMutex;     // one call of a recorded capture at a time; over the next four
-    JobPtr mpStorageJob;         // the one being recorded
-    int64_t mStartIdentity = 0;  // which it has until its first frame
+    std::mutex mRecordMutex;       // one call of a recorded capture at a time; over the next five
+    JobPtr mpStorageJob;           // the one being recorded
+    int64_t mStartIdentity = 0;    // which it has until its first frame
+    int64_t mGivenUpIdentity = 0;  // of the last one that was cancelled, whose frames may still come
     bool mIsBurst = false;
     bool mForceStart = false;
     std::future<void> mPreAllocation;

@@ -9,8 +9,9 @@ namespace android {
 
 class VYNCaptureManager;
 
-// Of a live capture: it starts, it has been requested, or the manager refused its start.
-enum RTJobStatus : int32_t { RT_JOB_STARTED = 0, RT_JOB_ENDED = 1, RT_JOB_REFUSED = 2 };
+// Of a live capture: it starts, it has been requested, or the manager refused its start. Late requests are those of a
+// burst's later pictures and of second stages, which have no start.
+enum RTJobStatus : int32_t { RT_JOB_STARTED = 0, RT_JOB_ENDED = 1, RT_JOB_REFUSED = 2, RT_JOB_LATE = 3 };
 
 // What the client interface knows of the governor, which takes in the captures that are to be processed later. It hears
 // of the live ones too, because they come before its own. Results are those of the manager's operations.

@@ -102,7 +102,7 @@ int VYNDeferJobGoverner::startCapture(const KV& params, int simulation) {
         }
         mpStorageJob = job;
         mIsBurst = isOfBurst(params);
-        mStartIdentity = mIsBurst ? 0 : getValue(params, "identity", 0);
+        mStartIdentity = getValue(params, "identity", 0);
         VYN_LOGI(LOGIC, "deferJobGoverner startCapture mStorageJob %p", job.get());
         mForceStart = getValue(params, "force_start", 0) != 0;
         VYN_LOGI(LOGIC, "isForceStart=%d, isLivePhoto = %d", mForceStart, getValue(params, "livephoto_enable", 0) != 0);
@@ -162,9 +162,9 @@ int VYNDeferJobGoverner::addFrame(const std::vector<image_info_t>& images, const
         return -1;
     }
     if (concernsAnotherRecording(params)) return -1;
-    // Two jobs with one identity would share a directory, and neither would be whole. To a burst it is a late frame.
+    // Two jobs with one identity would share a directory, and neither would be whole.
     if (const int64_t identity = getValue(params, "identity", 0);
-        identity != mpStorageJob->getJobInfo().jobId && isKnownJob(identity)) {
+        mpStorageJob->getJobInfo().jobId == 0 && isKnownJob(identity)) {
         VYN_LOGE(LOGIC, "identity %ld belongs to another job", identity);
         return -1;
     }
@@ -178,11 +178,14 @@ int VYNDeferJobGoverner::addFrame(const std::vector<image_info_t>& images, const
     return 0;
 }
 
-// Needs mRecordMutex, and an open recording. Cameras deliver late frames, and a request may come twice.
+// Needs mRecordMutex, and an open recording. Cameras deliver late frames, and a request may come twice. To a burst
+// belong identities that no earlier photo has.
 bool VYNDeferJobGoverner::concernsAnotherRecording(const KV& params) {
     const int64_t jobId = mpStorageJob->getJobInfo().jobId, open = jobId == 0 ? mStartIdentity : jobId;
     const int64_t identity = getValue(params, "identity", 0);
-    if (isSameCapture(identity, open) || (mIsBurst && isOfBurst(params))) return false;
+    if (isSameCapture(identity, open)) return false;
+    const bool mayDiffer = mIsBurst && (jobId == 0 || isOfBurst(params));
+    if (mayDiffer && identity != mGivenUpIdentity && !isKnownJob(identity)) return false;
     VYN_LOGE(LOGIC, "a call for %ld, but %ld is recorded", identity, open);
     return true;
 }
@@ -352,6 +355,8 @@ int VYNDeferJobGoverner::cancelProcess(const KV& params, const std::vector<image
 void VYNDeferJobGoverner::dropRecording(const KV& params, Afterwards& after) {
     const JobPtr job = std::exchange(mpStorageJob, nullptr);
     VYN_LOGI(LOGIC, "cancel DF Job!, mpStorageJob=%p", job.get());
+    const int64_t jobId = job->getJobInfo().jobId;
+    mGivenUpIdentity = jobId == 0 ? mStartIdentity : jobId;
     job->checkWaitByJobId();
     CaptureData capture;
     mpRefFrameImpl->cancelProcess(params, {}, capture);

@@ -180,6 +180,7 @@ void VYNCaptureManager::handleCommand(VYNCmdType type, uint64_t seqId, void* dat
             break;
         case VYN_ADD_FRAME:
             m_lastSeqId = seqId;
+            if (record->param("burst_shot", false)) makeWayFor(*record);  // a later picture begins with a frame
             m_capModeMgr->addFrameBuff(record.get());
             updateSeq = false;
             break;
@@ -218,12 +219,16 @@ bool VYNCaptureManager::handleProcess(RecordPtr record) {
     return process(record.release());
 }
 
-void VYNCaptureManager::handleStartCapture(RecordPtr record) {
-    if (!needAsyncProcess(record.get())) {
+void VYNCaptureManager::makeWayFor(PictralData& record) {
+    if (!needAsyncProcess(&record)) {
         VYN_LOGI(LOGIC, "sync job, need wait all async jobs done");
         waitForProcessing();
     }
     forbidUninit();
+}
+
+void VYNCaptureManager::handleStartCapture(RecordPtr record) {
+    makeWayFor(*record);
     vynTimerReset(kDeinitTimer, m_algoUninitDelayTime, false);
     m_capModeMgr->startCapture(record.get());
     forbidUninit();  // again: a capture that ended meanwhile found none in progress

@@ -172,6 +172,7 @@ private:
     void handleCommand(VYNCmdType type, uint64_t seqId, void* data, bool& updateSeq);
     bool handleProcess(RecordPtr record);
     void handleStartCapture(RecordPtr record);
+    void makeWayFor(PictralData& record);
     void handleUninit(PictralData* record);
     void handleDeferredUninit(PictralData* record);
     void handleIdleTimeout();
@@ -260,6 +261,7 @@ private:
     std::vector<BufferRef> m_companionImages;  // keeps tuning data until it is paired
     std::list<OpenCapture> m_secondStages;     // whose frames come in beside the captures that the client takes
     std::atomic<uint64_t> m_captureSequenceId{VYNCmdThread::kNoSeqId};  // the last one given out
+    std::atomic<uint64_t> m_liveSequenceId{VYNCmdThread::kNoSeqId};     // to a live capture: a burst keeps it
     int m_needCache = 0;                                                // commands are held, under m_cacheMutex
     std::list<HeldCommand> m_cacheSeq;                                  // in their order, under m_cacheMutex
     int64_t m_captureMemSize = 0;

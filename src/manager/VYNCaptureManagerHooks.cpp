@@ -77,7 +77,7 @@ void VYNCaptureManager::notifyBurstShotStatus(bool started) {
     if (!started)
         m_cmdThread.setLockId(VYNCmdThread::kNoSeqId);
     else if (m_burstShot)
-        m_cmdThread.setLockId(m_captureSequenceId);
+        m_cmdThread.setLockId(m_liveSequenceId);
 }
 
 }  // namespace android

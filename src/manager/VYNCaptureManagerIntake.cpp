@@ -75,6 +75,7 @@ int VYNCaptureManager::startCapture(const KV& params, int simulation) {
     start.set("need_call_add_frame", needCallAddFrame(record.get()));
     setAddress(start, "trove_ptr", m_pulvane);
     record->captureSequenceId = ++m_captureSequenceId;
+    if (!isDeferred(*record)) m_liveSequenceId = record->captureSequenceId;
     describeCamera(*record, record->logicMetadata[0], start.get("capture_master_pipeline", -1));
     VYN_LOGI(LOGIC, "app set init mode: %d, logic cameraId: %d, capture frameNum: %d, staticMetadata: %p",
              record->capMode, record->logicCameraId, record->frameNum, record->staticMetadata);
@@ -304,8 +305,8 @@ bool VYNCaptureManager::belongsToCapture(PictralData& frame, bool mayOpen) {
         VYN_LOGE(LOGIC, "no capture for the frame, identity: %lld", static_cast<long long>(frame.identity));
         return false;
     }
-    if (m_captureSequenceId == VYNCmdThread::kNoSeqId) m_captureSequenceId = 0;
-    frame.captureSequenceId = m_captureSequenceId;
+    if (m_liveSequenceId == VYNCmdThread::kNoSeqId) m_liveSequenceId = ++m_captureSequenceId;
+    frame.captureSequenceId = m_liveSequenceId;
     openCapture(frame);
     return true;
 }

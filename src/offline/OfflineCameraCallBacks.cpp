@@ -68,7 +68,7 @@ ndk::ScopedAStatus OfflineCameraCallBacks::processCaptureResult(const std::vecto
     if (results.empty()) return illegalArgument();
     if (m_client) m_client->processOfflineResult(results);
     if (std::chrono::steady_clock::now() < m_lateEnd.load() && std::any_of(results.begin(), results.end(), hasPicture))
-        OfflineCameraClient::sIsHanging = false;
+        OfflineCameraClient::sPatience = OfflineCameraClient::kPatience;
     return ndk::ScopedAStatus::ok();
 }
 

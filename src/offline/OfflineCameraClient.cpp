@@ -57,7 +57,7 @@ int quarterTurns(int degrees) { return degrees == 90 || degrees == 180 || degree
 }  // namespace
 
 std::atomic<bool> OfflineCameraClient::g_serviceDied = false;
-std::atomic<bool> OfflineCameraClient::sIsHanging = false;
+std::atomic<std::chrono::seconds> OfflineCameraClient::sPatience = kPatience;
 
 void OfflineCameraClient::setService(std::shared_ptr<Service> service) {
     std::lock_guard lock(connection().mutex);

@@ -66,7 +66,8 @@ public:
     static std::shared_ptr<Service> service();
     static std::vector<int32_t> getSupportedOpModes();  // ClientOpMode; none without a service
     static std::atomic<bool> g_serviceDied;
-    static std::atomic<bool> sIsHanging;  // the service kept a step waiting for long, and has finished none since
+    static constexpr std::chrono::seconds kPatience{20};
+    static std::atomic<std::chrono::seconds> sPatience;  // less after a long wait, until the service finishes a step
 
     // ---- lifecycle and streams: 0 or -1
 
@@ -92,8 +93,8 @@ public:
     int processOfflineRequest(bool wait, void** dstAddr, void* context, int value0, int value1);
     uint64_t getReqId() const { return m_reqId; }
 
-    // ---- waits, for everything that was sent, 20 seconds at most; 2 once the service has taken more than 7 for
-    // anybody, until it gives somebody a picture sooner. -1 when a request failed or wasn't answered.
+    // ---- waits, for everything that was sent, 20 seconds at most; 4 after a wait of more than 7 by anybody, 2 after
+    // one in vain, until the service gives somebody a picture sooner. -1 when a request failed or wasn't answered.
 
     // The tone curve of the result goes into `destination`. Both may be null.
     int waitCaptureResultCompleted(PictralData* work, camera_metadata* destination);

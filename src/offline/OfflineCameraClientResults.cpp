@@ -13,10 +13,11 @@ using aidl::vendor::qti::hardware::camera::offlinecamera::OfflineCaptureResult;
 
 namespace {
 
-constexpr std::chrono::seconds kPatience{20};
-constexpr std::chrono::seconds kPatienceWithHanging{2};  // several steps, also of several captures, must not add up
-constexpr std::chrono::seconds kSlow{7};                 // four such steps still fit into the time of a capture
-constexpr std::chrono::milliseconds kGlance{200};        // between looks whether the service still lives
+// Several steps, also of several captures, must not add up to more than the time of a capture.
+constexpr std::chrono::seconds kPatienceWithHanging{2};
+constexpr std::chrono::seconds kPatienceAfterSlow{4};  // it may only have woken up slowly, or had a long burst
+constexpr std::chrono::seconds kSlow{7};               // four such steps still fit
+constexpr std::chrono::milliseconds kGlance{200};      // between looks whether the service still lives
 
 }  // namespace
 
@@ -62,7 +63,7 @@ void OfflineCameraClient::finish(std::unique_lock<std::mutex>& lock, int frameNu
         lock.lock();
     }
     request.state = request.isDamaged ? FAILED : DONE;
-    sIsHanging = false;
+    sPatience = kPatience;
     VYN_LOGI(HW_JPEG, "result notifty");
     m_resultCond.notify_all();
 }
@@ -98,15 +99,16 @@ OfflineCameraClient::InflightRequests OfflineCameraClient::takeInflightRequests(
     };
     if (has(SENT)) VYN_LOGI(HW_JPEG, "waitForResult wait_for condtion trigger");
     while (has(HANDING_OVER) || (has(SENT) && isConnected() && std::chrono::steady_clock::now() < end)) {
-        end = sIsHanging ? std::min(end, std::chrono::steady_clock::now() + kPatienceWithHanging) : latest;
+        const std::chrono::seconds patience = sPatience;
+        end = patience < kPatience ? std::min(end, std::chrono::steady_clock::now() + patience) : latest;
         m_resultCond.wait_for(lock, kGlance);
     }
     if (has(SENT)) {
-        sIsHanging = isConnected();
+        sPatience = isConnected() ? kPatienceWithHanging : kPatience;
         if (m_callback) m_callback->acceptLatePictures(start + kSlow);
         m_openedIn = 0;  // the next request gets a session that waits for nothing
     } else if (std::chrono::steady_clock::now() > start + kSlow) {
-        sIsHanging = true;
+        sPatience = kPatienceAfterSlow;
     }
     for (const auto& [number, request] : m_inflightRequests) {
         const int status = request.state == SENT ? -ETIMEDOUT : 0;

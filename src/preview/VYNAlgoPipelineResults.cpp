@@ -99,10 +99,12 @@ void VYNAlgoPipeline::finishFrame(AlgoPreviewProcessData* item, const std::strin
             copyToWindow(nullptr, item, static_cast<int>(input - item->halInputImages.data()));
     }
 
-    const bool missedWindow = isPipelineForPreview(this) && item->previewCallbackType == kToWindow &&
-                              item->surfaceOps.surface && !item->surfaceOps.windowBuffer;
-    if (missedWindow && success && output.imageBuffer) {
-        // The node that makes the picture for the window was not ready for this frame.
+    // The node that makes the picture for the window was not ready for this frame. Where a recording's first node makes
+    // it, that one may have left the frame out.
+    const bool mayMissWindow =
+        isPipelineForPreview(this) ? success : m_name == "pipeline_video" && !item->surfaceOps.getOutBuffer;
+    if (mayMissWindow && item->previewCallbackType == kToWindow && item->surfaceOps.surface &&
+        !item->surfaceOps.windowBuffer && output.imageBuffer) {
         setSurfaceProducer(item, nullptr);
         passOutputOn(item);
         dataCallBack(item, CALLBACK_MSG_PREVIEW_RESULT, true);

@@ -152,16 +152,19 @@ bool VYNPreviewManager::sendsStreamsApart(const ModeConfig& config) {
     return config.m_algoPipelines[PREVIEW_PIPELINE_VIDEO] && config.mIsSeparateStreamForPrevAndVideo;
 }
 
-// One camera that sends images for the screen and for a recording: sizes and roles tell them apart.
+// One camera that sends images for the screen and for a recording: sizes and roles tell them apart. A side image is
+// shown only when no other image is for the screen.
 void VYNPreviewManager::shareOutStreams(const Request& request, std::vector<Share>& shares) const {
     const auto& images = request.images;
     const size_t count = images.size();
     std::vector<size_t> shown;
     for (size_t i = 0; i < count; ++i)
         if (images[i].role < kRoleVideo) shown.push_back(i);
-    const int secondRole = count > 1 ? images[1].role : 0;
+    const auto has = [&images](int role) {
+        return std::any_of(images.begin(), images.end(), [role](const auto& image) { return image.role == role; });
+    };
     const bool hasSideImage =
-        secondRole == kRoleSub || secondRole == kRolePreSetSub || (count == 2 && secondRole == kRoleDepth);
+        shown.size() > 1 && (has(kRoleSub) || has(kRolePreSetSub) || (count == 2 && has(kRoleDepth)));
     const bool depthFirst = shown.size() == 2 && count == 2 && images[0].role == kRoleDepth;
 
     Share rest{PREVIEW_PIPELINE_DEFAULT, {}, PREVIEW_PIPELINE_DEFAULT, PREVIEW_FRAME_UNUSED};
@@ -183,7 +186,8 @@ void VYNPreviewManager::shareOutStreams(const Request& request, std::vector<Shar
             VYN_LOGI(LOGIC, "mono depth buffer comes first, size(%dx%d), role: %d", desc.width, desc.height,
                      images[i].role);
             shares.push_back({PREVIEW_PIPELINE_PREVIEW, shown});
-        } else if (images[i].role < kRoleVideo && hasSizeOf(PREVIEW_PIPELINE_PREVIEW)) {
+        } else if (images[i].role < kRoleVideo && hasSizeOf(PREVIEW_PIPELINE_PREVIEW) &&
+                   (hasSideImage || shown.size() == 1 || !isSideRole(images[i].role))) {
             shares.push_back(
                 {PREVIEW_PIPELINE_PREVIEW, hasSideImage ? shown : std::vector<size_t>{i}, copyPipeline(1)});
         } else {

@@ -690,6 +690,9 @@ TEST_F(DeferredJobs, CancelledByForceLeaveOutWhatTheyMay) {
     EXPECT_TRUE(end());
     EXPECT_THAT(control.calls({"trigger.beforeUnit"}),
                 testing::UnorderedElementsAre("trigger.beforeUnit turboHDRLPNR 0", "trigger.beforeUnit checked 0"));
+    EXPECT_THAT(control.calls({"job"}), ElementsAre("job.start", "job.failed", "job.done"))
+        << "the frame as it came must not replace the picture of a later try";
+    EXPECT_THAT(messages(0), IsEmpty());
 }
 
 TEST_F(DeferredJobs, CloseTheDescriptorsThatNoResultTook) {

@@ -243,6 +243,31 @@ TEST_F(StoredCaptures, HaveAllFramesOfABurstWhateverTheirIdentities) {
     EXPECT_THAT(counts, ElementsAre(3, 3));
 }
 
+// Late calls for the picture before, which is stored or was cancelled.
+TEST_F(StoredCaptures, OfABurstAreNotDisturbedByCallsForOthers) {
+    int64_t identity = 1;
+    for (const KV& burst : {KV{{"burst_shot", "true"}}, KV{{"burst_capture_type", "1"}, {"defer_job_group_id", "1"}}})
+        for (const bool isStored : {true, false}) {
+            SCOPED_TRACE(burst.front().key + (isStored ? " stored" : " cancelled"));
+            const KV former = later(identity, 1, burst), next = later(++identity, 2, burst);
+            EXPECT_EQ(start(former), 0);
+            EXPECT_EQ(frame(former, 1), 0);
+            EXPECT_EQ(isStored ? request(former) : camVynCancelProcess(former, {}), 0);
+            EXPECT_EQ(start(next), 0);
+            for (const int frameId : {1, 2}) {
+                EXPECT_EQ(frame(former, 9, 200), -1);
+                EXPECT_EQ(camVynCancelProcess(former, {}), -1);
+                EXPECT_EQ(frame(next, frameId), 0);
+            }
+            EXPECT_EQ(request(next), 0);
+            EXPECT_EQ(command(START, id(identity)), 0);
+            const Result picture = result();
+            EXPECT_EQ(picture.identity, identity);
+            EXPECT_NEAR(picture.brightness, 100, 2);
+            EXPECT_EQ(command(FINISH, id(identity)), 0);
+        }
+}
+
 TEST_F(StoredCaptures, MayBeTakenWhileASecondStageIsCancelled) {
     configure({"com.kelmar.vyn.support.reprocess"});
     mode = "professional";
@@ -711,6 +736,24 @@ TEST_F(StoredCaptures, MayBeTakenBeforeThePreviewIsReady) {
     EXPECT_EQ(result().message, PICTURE);
 }
 
+TEST_F(StoredCaptures, KnowTheirCameraWhenTheNextInitialisationFails) {
+    deinit();
+    const KV next = capture(0, 1, {{"vyn_module", "1"}});
+    mode = "professional";
+    init();
+    KV answer;
+    EXPECT_EQ(camVynWrapperInit(next, {}, {}, nullptr, answer), -1) << "there is no preview side";
+    store(1);
+    settle();
+    EXPECT_EQ(camVynDeinit(nullptr, capture(0, 1)), 0);
+    mode = "common";
+    reopen();
+    EXPECT_EQ(command(START), 0);
+    const Result picture = result();
+    EXPECT_EQ(picture.message, PICTURE);
+    EXPECT_EQ(picture["capture_error_code"], "");
+}
+
 // The system's statistics know the bytes of those that wait.
 TEST_F(StoredCaptures, CountFromNothingWhenNoneIsLeft) {
     const char* const path = "/data/system/camera_fernlow/jobSize/deferjob_size.txt";
@@ -763,6 +806,48 @@ TEST_F(StoredCaptures, DoNotWaitForABurstThatIsOver) {
     EXPECT_EQ(command(START), 0);
     EXPECT_EQ(result().identity, 1);
     EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
+// A burst is started once, and a stored capture may come between two of its pictures.
+TEST_F(StoredCaptures, LeaveTheLaterPicturesOfABurstAlone) {
+    configure({kParallelJobs});
+    const KV burst{{"burst_shot", "true"}};
+    std::atomic<int> running = 0, most = 0;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData*) {
+                     most = std::max(most.load(), ++running);
+                     std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                     --running;
+                     return 0;
+                 }});
+    const auto takeOneOf = [&](int64_t identity) {
+        const KV params = capture(identity, 2, burst);
+        for (const int i : {1, 2}) EXPECT_EQ(frame(params, i, 200), 0);
+        EXPECT_EQ(request(params), 0);
+    };
+    for (const bool holdsButton : {false, true}) {
+        SCOPED_TRACE(holdsButton);
+        store(7);
+        EXPECT_EQ(camVynBeforeCapture(burst), 0);
+        EXPECT_EQ(start(capture(1, 2, burst)), 0);
+        takeOneOf(1);
+        EXPECT_EQ(result().identity, 1);
+        control().forgetCalls();
+        EXPECT_EQ(command(START, id(7)), 0);
+        ASSERT_TRUE(control().waitForCall("process mfll"));
+        notifyBurstShotStatus(holdsButton);
+        takeOneOf(2);
+        for (std::set<int64_t> missing = {2, 7}; !missing.empty();) {
+            const Result picture = result();
+            EXPECT_EQ(picture.message, PICTURE);
+            EXPECT_NEAR(picture.brightness, picture.identity == 7 ? 100 : 200, 2);
+            EXPECT_EQ(picture["capture_error_code"], "");
+            missing.erase(picture.identity);
+            if (picture.identity == 2) notifyBurstShotStatus(false);
+        }
+        EXPECT_EQ(command(FINISH, id(7)), 0);
+    }
+    EXPECT_EQ(most, 1) << "an algorithm had two captures at once";
+    control().on(PROCESS, ALGO_TYPE_MFLL, {});
 }
 
 // Between two of them the algorithms may be given up, or be about to be. A serial mode would leave them out then.
@@ -955,6 +1040,31 @@ TEST_F(StoredCaptures, PauseAfterTheLiveOnes) {
     EXPECT_EQ(command(PAUSE), 0);
     for (std::set<int64_t> missing = {2, 3}; !missing.empty();) missing.erase(result().identity);
     EXPECT_EQ(command(STOP), 0);
+}
+
+// Later pictures of a burst and second stages have no start that would end the pause.
+TEST_F(StoredCaptures, DoNotPauseAheadOfWhatHasNoStart) {
+    configure({"com.kelmar.vyn.support.reprocess"});
+    const KV burst{{"burst_shot", "true"}}, none;
+    for (const bool isBurst : {true, false}) {
+        SCOPED_TRACE(isBurst);
+        deinit();
+        mode = isBurst ? "common" : "professional";
+        algos = isBurst ? "vyn_algo_mfll" : "vyn_algo_supernight";
+        init();
+        store(7);
+        take(1, 1, isBurst ? burst : none);
+        EXPECT_EQ(result().identity, 1);
+        settle();
+        EXPECT_EQ(command(START, id(7)), 0);
+        EXPECT_EQ(command(PAUSE), 0);
+        told(PROC_START);
+        const KV next = capture(isBurst ? 2 : 1, 1, isBurst ? burst : none);
+        EXPECT_EQ(frame(next, 2), 0);
+        EXPECT_EQ(request(next), 0);
+        for (std::set<int64_t> missing = {isBurst ? 2 : 1, 7}; !missing.empty();) missing.erase(result().identity);
+        EXPECT_EQ(command(FINISH, id(7)), 0);
+    }
 }
 
 TEST_F(StoredCaptures, PauseOnceTheLiveOnesAreThere) {

@@ -107,6 +107,27 @@ TEST_F(WholeCaptures, MayBeABurstThatIsStartedOnce) {
     for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR, ALGO_TYPE_TURBO_HDR}) control().on(PROCESS, type, {});
 }
 
+// The later pictures of a burst have no start.
+TEST_F(WholeCaptures, OfABurstKeepTheirAlgorithmsThroughAStop) {
+    const KV burst = {{"burst_shot", "true"}}, second = capture(2, 1, burst);
+    take(1, 1, burst);
+    EXPECT_EQ(result().message, PICTURE);
+    std::atomic<int> released = -1;
+    control().forgetCalls();
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&released](PictralData*) {
+                     camVynStop(nullptr, 0, {});
+                     std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                     released = static_cast<int>(control().calls({"uninit"}).size());
+                     return 0;
+                 }});
+    ASSERT_EQ(frame(second, 1), 0);
+    while (released < 0) std::this_thread::yield();
+    EXPECT_EQ(released, 0) << "while one of them was at work";
+    ASSERT_EQ(request(second), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    control().on(PROCESS, ALGO_TYPE_MFLL, {});
+}
+
 TEST_F(WholeCaptures, OverlapAndAreToldApartByTheirIdentity) {
     for (const char* name : {"common", "professional"}) {
         SCOPED_TRACE(name);

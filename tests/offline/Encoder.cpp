@@ -157,15 +157,17 @@ TEST_F(HardwareEncoder, AHangingServiceIsWaitedForOnceAndItsLateAnswerIsDropped)
 
 // Several such waits would last longer than a capture may.
 TEST_F(HardwareEncoder, AfterASlowAnswerTheOtherStepsGoOnWithoutTheService) {
-    const auto isOfHardware = [this] {
+    std::chrono::seconds limit{};
+    const auto isOfHardware = [&] {
         const auto start = std::chrono::steady_clock::now();
         const bool is = encode().isOfHardware;
-        if (!is) EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(3'500));
+        if (!is) EXPECT_LT(std::chrono::steady_clock::now() - start, limit);
         return is;
     };
     camera.behave({.delayMs = 7'500}, 3);
     EXPECT_TRUE(isOfHardware());
-    for (int i = 0; i < 2; ++i) {
+    for (const int seconds : {6, 4}) {
+        limit = std::chrono::seconds(seconds);
         EXPECT_FALSE(isOfHardware());
         camera.finish();  // what comes so late is no sign of a faster service
     }

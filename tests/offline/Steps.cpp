@@ -242,6 +242,15 @@ TEST_F(HardwareSteps, MergedFramesHaveLessNoise) {
     EXPECT_EQ(mfnrProcess(data.get(), 0, 0, 4, 0, false), -1);
 }
 
+// After a pause, for example.
+TEST_F(HardwareSteps, AServiceThatWakesUpSlowlyHasTimeForTheMerge) {
+    for (int i = 0; i < 3; ++i) add(kRaw10);
+    camera.behave({.delayMs = 7'500});
+    ASSERT_EQ(toYuv(3), 0);
+    camera.behave({.delayMs = 2'500});
+    EXPECT_EQ(mfnrProcess(data.get(), 0, 0, 3, 0, false), 0);
+}
+
 TEST_F(HardwareSteps, AMergeFitsWhateverLengthOfRowsIsConfigured) {
     configure({{"com.kelmar.vyn.params.bokeh.b2ystride", 4096}});
     for (int i = 0; i < 2; ++i) add(kNv21);

@@ -60,6 +60,10 @@ TEST_F(Streams, ImagesOfARequestFindTheirPipelines) {
         {{{0, false}, {18, true}}, {"pipeline_preview"}},
         {{{0, false}, {18, true}, {100, true}}, {"pipeline_preview", "pipeline_video"}},
         {{{17, true}, {18, true}, {0, false}}, {"pipeline_preview"}},
+        {{{18, false}, {0, false}}, {"pipeline_preview"}},
+        {{{17, false}, {0, false}, {18, false}}, {"pipeline_preview"}},
+        {{{0, false}, {17, false}, {18, false}}, {"pipeline_preview"}},
+        {{{0, false}, {17, false}, {100, true}}, {"-", "pipeline_preview", "pipeline_video"}},
         {{{0, false}, {3, true}}, {"-", "pipeline_preview"}},
         {{{3, true}}, {}},
     };
@@ -204,9 +208,23 @@ TEST_F(Streams, RecordingHasNoPicturesOfDroppedFrames) {
     EXPECT_THAT(shown(), IsEmpty());
     for (const int frame : {LATE, OVERTAKING}) ASSERT_EQ(sendVideo(frame, window), 0);
     EXPECT_EQ(answer().message, kResult);
+    EXPECT_THAT(shown(), ElementsAre(101)) << "what the first node made";
     isOvertaken = true;
     EXPECT_EQ(answer().message, kDropped);
     EXPECT_THAT(shown(), IsEmpty());
+}
+
+TEST_F(Streams, RecordingHasTheFramesForWhichItsLastNodeIsNotReady) {
+    create();
+    control().nodes["preview_lsd"].isReady = [](AlgoPreviewProcessData*) { return false; };
+    ASSERT_EQ(initVideo(kVideoWidth, {"preview_video_pi", "preview_lsd"}), 0);
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    window = standin::newWindow();
+    for (int frame = 1; frame <= 2; ++frame) {
+        ASSERT_EQ(sendVideo(frame, window), 0);
+        EXPECT_EQ(answer().message, kResult);
+        EXPECT_THAT(shown(), ElementsAre(101));
+    }
 }
 
 TEST_F(Streams, RecordingWithAWindowOfAnotherSizeShowsNoOldPictures) {
