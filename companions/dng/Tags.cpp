@@ -174,7 +174,9 @@ bool describe(const android::PictralData& record, const RawImage& image, Directo
         describeNoise(sensor, main);
     }
     const VYNVendorTagMap tags = record.pVendorTAG ? *record.pVendorTAG : VYNVendorTagMap();
-    const auto iso = android::isoRating(sensor.camera, shot, tags);
+    auto iso = android::isoRating(sensor.camera, shot, tags);
+    if (const auto measured = values<int32_t>(shot, ANDROID_SENSOR_SENSITIVITY); !iso && !measured.empty())
+        iso = android::saturate<uint16_t>(measured[0]);
     describeShot(shot, iso, main);
     describeShot(shot, iso, exif);
     const float brighter = android::baselineExposure(shot, tags, record.param("dng_baseline_exposure", 0.f));

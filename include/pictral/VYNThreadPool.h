@@ -23,9 +23,11 @@ public:
     void postJob(int priority, F&& function, A&&... args) {
         post(priority, std::bind(std::forward<F>(function), std::forward<A>(args)...));
     }
-    // Threads that could not be started are tried again, also by postJob. False: there is none, so that no job runs.
+    // Threads that could not be started are tried again, also by postJob. False: there is none, so that jobs run
+    // only in waitAllWorkDone.
     bool start();
-    bool waitAllWorkDone();  // until nothing waits or runs; never from a worker of the same pool
+    // Until nothing waits or runs. Without threads the caller runs the jobs. Never from a worker of the same pool.
+    bool waitAllWorkDone();
     bool isJobEmpty();
     bool getState();  // at least one job is running
     std::vector<int> getTids();

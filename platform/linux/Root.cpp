@@ -44,10 +44,17 @@ bool isOfKernel(std::string_view path) {
 enum Purpose { READ, WRITE };
 
 std::atomic<int> callsUntilDeath = 0;  // 0: lives on
+constinit standin::Failures reads;
 
 // As a phone that loses its battery: nothing of the process runs any more.
 void dieIfDue() {
     if (callsUntilDeath > 0 && --callsUntilDeath == 0) kill(getpid(), SIGKILL);
+}
+
+bool failsToRead() {
+    if (!reads.next()) return false;
+    errno = EIO;
+    return true;
 }
 
 // Where a path of the phone lies here; nothing, with errno set, if nowhere.
@@ -110,6 +117,7 @@ int __wrap___open_2(const char* path, int flags) { return openFile(path, flags, 
 FILE* __wrap_fopen(const char* path, const char* mode) {
     const Purpose purpose = strpbrk(mode, "wa+") ? WRITE : READ;
     if (purpose == WRITE) dieIfDue();
+    if (purpose == READ && failsToRead()) return nullptr;
     const auto here = find(path, purpose);
     return here ? fopen(here->c_str(), mode) : nullptr;
 }
@@ -128,6 +136,7 @@ int __wrap_mkdir(const char* path, mode_t mode) {
 }
 
 DIR* __wrap_opendir(const char* path) {
+    if (failsToRead()) return nullptr;
     const auto here = find(path, READ);
     return here ? opendir(here->c_str()) : nullptr;
 }
@@ -161,6 +170,7 @@ int __wrap_ioctl(int fd, unsigned long request, ...) {
 namespace standin {
 
 void dieAtFileCall(int n) { callsUntilDeath = n; }
+void failReads(int after, int count) { reads.plan(after, count); }
 
 std::string root() {
     std::lock_guard lock(rootMutex);

@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -14,12 +13,6 @@
 #include <thread>
 
 namespace android {
-
-namespace {
-
-constexpr std::chrono::milliseconds kPatience(100);  // until the start of a thread is tried again
-
-}  // namespace
 
 struct VYNThreadPool::State {
     const unsigned count;
@@ -42,35 +35,32 @@ struct VYNThreadPool::State {
     State(unsigned count, const std::string& name) : count(count), name(name) {}
     bool start(std::unique_lock<std::mutex>& lock);
     void work(const std::string& threadName);
-    bool take(std::function<void()>& job);
+    void runNext(std::unique_lock<std::mutex>& lock);
 };
 
-// Waits for a job; false when the pool stops.
-bool VYNThreadPool::State::take(std::function<void()>& job) {
-    std::unique_lock lock(mutex);
-    posted.wait(lock, [this] { return stopped || !isEmpty(); });
-    if (stopped) return false;
+// Needs a job that waits. The lock is free while it runs.
+void VYNThreadPool::State::runNext(std::unique_lock<std::mutex>& lock) {
     auto& queue = *std::find_if(std::begin(jobs), std::end(jobs), [](const auto& q) { return !q.empty(); });
-    job = std::move(queue.front());
+    std::function<void()> job = std::move(queue.front());
     queue.pop_front();
     ++running;
-    return true;
+    lock.unlock();
+    job();
+    job = nullptr;  // what it holds is gone before the pool counts as idle
+    lock.lock();
+    --running;
+    if (isIdle()) settled.notify_all();
 }
 
 void VYNThreadPool::State::work(const std::string& threadName) {
     prctl(PR_SET_NAME, threadName.c_str());
-    {
-        const std::lock_guard lock(mutex);
-        tids.push_back(gettid());
-        settled.notify_all();
-    }
-    std::function<void()> job;
-    while (take(job)) {
-        job();
-        job = nullptr;  // what it holds is gone before the pool counts as idle
-        const std::lock_guard lock(mutex);
-        --running;
-        if (isIdle()) settled.notify_all();
+    std::unique_lock lock(mutex);
+    tids.push_back(gettid());
+    settled.notify_all();
+    for (;;) {
+        posted.wait(lock, [this] { return stopped || !isEmpty(); });
+        if (stopped) return;
+        runNext(lock);
     }
 }
 
@@ -117,7 +107,7 @@ bool VYNThreadPool::waitAllWorkDone() {
     std::unique_lock lock(mState->mutex);
     const bool wasIdle = mState->isIdle();
     ++mState->waiters;
-    while (!mState->isIdle() && !mState->start(lock)) mState->settled.wait_for(lock, kPatience);
+    while (!mState->isEmpty() && !mState->start(lock)) mState->runNext(lock);  // nobody else would
     mState->settled.wait(lock, [this] { return mState->isIdle(); });
     if (wasIdle)
         VYN_LOGE(LOGIC, "VYNThreadPool JobEmpty: %d state: %d.", mState->isEmpty(), mState->running > 0);

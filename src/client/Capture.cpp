@@ -83,10 +83,13 @@ int process(const KV& params, const std::vector<image_info_t>& frames, const std
     if (isForGoverner(params))
         return g_pGoverner->processImage(withAlgos(params, algos), frames, watermark, simulation);
     const bool isLate = g_pGoverner && g_pGoverner->takeManager();
+    if (isLate) g_pGoverner->notifyJobStatusChanged(RT_JOB_LATE, params);
     const int result = g_manager->processImages(params, frames, algos, watermark, simulation);
-    if (isLate) g_pGoverner->giveManager();
-    if (g_pGoverner && result == 0)  // else the capture is still open
-        g_pGoverner->notifyJobStatusChanged(isLate ? RT_JOB_LATE : RT_JOB_ENDED, params);
+    if (isLate && result != 0) g_pGoverner->notifyJobStatusChanged(RT_JOB_LATE_REFUSED, params);
+    if (isLate)
+        g_pGoverner->giveManager();
+    else if (g_pGoverner && result == 0)  // else the capture is still open
+        g_pGoverner->notifyJobStatusChanged(RT_JOB_ENDED, params);
     return result;
 }
 

@@ -163,6 +163,7 @@ public:
     std::string mParallelPictureTitle;
     bool mInTrashBin = false;
     bool mEndedProcess = false;  // an earlier process ended while it was processed, perhaps because of that
+    bool mIsUnreadable = false;  // its files could not be read when it was its turn, or there was no memory
     bool mSentToCaptureManager = false;
     int32_t mStopCount = 0;
     bool mAllowNextJob = false;

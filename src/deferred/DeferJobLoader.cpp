@@ -51,7 +51,10 @@ void DeferJobLoader::loadJob(const std::shared_ptr<DeferJob>& job) {
         VYN_LOGI(LOGIC, "DEFER_DATA_FROM_COLLECTOR, skip load");
         return;
     }
-    mPool.postJob(kPoolPriority, [this, job] { load(job); });
+    if (mPool.start())
+        mPool.postJob(kPoolPriority, [this, job] { load(job); });
+    else
+        load(job);  // the caller waits for it
 }
 
 void DeferJobLoader::load(const std::shared_ptr<DeferJob>& job) {

@@ -63,16 +63,16 @@ std::unique_ptr<VYNDeferJobTragerStrategy> VYNDeferJobTragerStrategy::getStrateg
 
 JobPtr VYNDeferJobTragerStrategy::getNextJob() {
     if (mJobsRef.empty()) return nullptr;
-    Jobs ordinary, burst, risky, trash;
+    Jobs ordinary, burst, troubled, trash;
     for (const JobPtr& job : mJobsRef) {
         Candidate candidate{job, job->describe(), job->getJobState() == DEFER_JOB_WAITING};
         Jobs& group = job->mInTrashBin                           ? trash
-                      : job->mEndedProcess                       ? risky
+                      : job->mEndedProcess || job->mIsUnreadable ? troubled
                       : isLaterBurstFrame(candidate.description) ? burst
                                                                  : ordinary;
         group.push_back(std::move(candidate));
     }
-    for (const Jobs* group : {&ordinary, &burst, &risky, &trash})
+    for (const Jobs* group : {&ordinary, &burst, &troubled, &trash})
         if (JobPtr job = getNextJob(*group)) return job;
     return nullptr;
 }

@@ -141,9 +141,12 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
         {
             const std::lock_guard lock(mJobMutex);
             forgetHistoryLocked();
-            VYN_TRACE_COUNTER("RtJobCount", ++mRtJobCount);
         }
-        endPause();  // one that came meanwhile
+        countLiveCapture();
+    } else if (status == RT_JOB_LATE) {
+        countLiveCapture();
+    } else if (status == RT_JOB_LATE_REFUSED) {
+        forgetLiveCapture();
     } else if (status == RT_JOB_ENDED || status == RT_JOB_REFUSED) {
         if (concernsAnotherCapture(params)) return;
         if (status == RT_JOB_REFUSED) forgetLiveCapture();
@@ -158,6 +161,14 @@ bool VYNDeferJobGoverner::concernsAnotherCapture(const KV& params) {
     if (VYNParamsHolder::get(params, "burst_shot", false)) return false;
     const int64_t identity = getValue(params, "identity", 0), live = mLiveIdentity;
     return identity >= 1 && live >= 1 && identity != live;
+}
+
+void VYNDeferJobGoverner::countLiveCapture() {
+    {
+        const std::lock_guard lock(mJobMutex);
+        VYN_TRACE_COUNTER("RtJobCount", ++mRtJobCount);
+    }
+    endPause();  // one that came meanwhile
 }
 
 // Background jobs may run again once none is left, or pause.

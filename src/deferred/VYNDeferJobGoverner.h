@@ -107,6 +107,7 @@ private:
     void dropRecording(const KV& params, Afterwards& after);
     bool concernsAnotherCapture(const KV& params);
     bool concernsAnotherRecording(const KV& params);
+    void countLiveCapture();
     void forgetLiveCapture();
     void beginPause();
     bool endPause();  // false: there was none
@@ -121,7 +122,7 @@ private:
     void readDeferJobFromDiskIfNeed();
     bool isOTAUpgraded();
     void reportErrorDeferJob(const JobInfo& job, DeferJobFailedReason reason, Afterwards& after);
-    JobPtr createDeferJobInstance(const JobInfo& job, bool& mayBeGoodLater);
+    JobPtr createDeferJobInstance(const JobInfo& job, bool& isUnknown);
     void getJobInfoFromDisk(KV& answer);
     JobInfo getJobInfoByJobId(int64_t id);
     int32_t getJobCountByJobTypeLocked(int32_t type);

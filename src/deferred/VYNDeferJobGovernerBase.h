@@ -9,9 +9,15 @@ namespace android {
 
 class VYNCaptureManager;
 
-// Of a live capture: it starts, it has been requested, or the manager refused its start. Late requests are those of a
-// burst's later pictures and of second stages, which have no start.
-enum RTJobStatus : int32_t { RT_JOB_STARTED = 0, RT_JOB_ENDED = 1, RT_JOB_REFUSED = 2, RT_JOB_LATE = 3 };
+// Of a live capture: it starts, it has been requested, or the manager refused its start. The further pictures of a
+// burst and second stages have no start: they are about to be requested, or the manager refused that.
+enum RTJobStatus : int32_t {
+    RT_JOB_STARTED = 0,
+    RT_JOB_ENDED = 1,
+    RT_JOB_REFUSED = 2,
+    RT_JOB_LATE = 3,
+    RT_JOB_LATE_REFUSED = 4
+};
 
 // What the client interface knows of the governor, which takes in the captures that are to be processed later. It hears
 // of the live ones too, because they come before its own. Results are those of the manager's operations.

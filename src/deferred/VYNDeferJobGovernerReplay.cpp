@@ -351,7 +351,10 @@ void VYNDeferJobGoverner::handleLoadError(int32_t error, const JobPtr& job) {
                                                VYNFileStorage::getFailReasonStr(reasonOf(error))});
     removeExecutingLocked(job);
     VYN_TRACE_ASYNC_END("DeferJob", job->mSequence);
-    if (error == IO_NO_MEMORY) return saveCacheJobLocked(job, after);
+    if (error == IO_NO_MEMORY) {
+        job->mIsUnreadable = true;  // the others need not wait until it can be read
+        return saveCacheJobLocked(job, after);
+    }
     job->setJobState(DEFER_JOB_CANCELED);
     after.items.push_back(job->giveUp());
     updateReadyJobLocked({}, 0, job->mProcLevel, 0);

@@ -28,12 +28,10 @@ int32_t convertSingleBurstShotJobAmount(int32_t count) {
     return divOrZero(count + ratio - 1, ratio);
 }
 
-// The small parameter lists of a stored job; empty when they can't be read, perhaps only for now.
-KV readParams(const JobInfo& job, TaskType type, const std::string& root, bool& mayBeGoodLater) {
+// The small parameter lists of a stored job; empty when they can't be read.
+KV readParams(const JobInfo& job, TaskType type, const std::string& root, bool& isUnknown) {
     KV params;
-    IOResultType result = IO_OK;
-    const std::vector<CacheItem> items = VYNFileStorage::getItem(job, type, kReadParams, root, &result);
-    mayBeGoodLater |= result == IO_NO_MEMORY;
+    const std::vector<CacheItem> items = VYNFileStorage::getItem(job, type, kReadParams, root, &isUnknown);
     if (!items.empty() && items.front().params) params = *items.front().params;
     for (const CacheItem& item : items) VYNFileStorage::releaseOneTask(item, nullptr);
     return params;
@@ -71,11 +69,11 @@ void VYNDeferJobGoverner::readDeferJobFromDiskIfNeed() {
                 VYN_LOGW(LOGIC, "the jobId %ld has exist mJobs", job.jobId);
                 continue;
             }
-            bool mayBeGoodLater = false;
-            JobPtr made = job.valid ? createDeferJobInstance(job, mayBeGoodLater) : nullptr;
+            bool isUnknown = false;
+            JobPtr made = job.valid ? createDeferJobInstance(job, isUnknown) : nullptr;
             if (made)
                 jobs.push_back(std::move(made));
-            else if (mayBeGoodLater)
+            else if (isUnknown)
                 VYN_LOGE(LOGIC, "job %ld waits for the next start: its files can't be read now", job.jobId);
             else
                 reportErrorDeferJob(job, REASON_FILE_INVALID, after);
@@ -109,11 +107,11 @@ void VYNDeferJobGoverner::reportErrorDeferJob(const JobInfo& job, DeferJobFailed
                {"identity", std::to_string(job.jobId), "failed_reason", VYNFileStorage::getFailReasonStr(reason)});
 }
 
-// Null when the job's parameters are of no use, or can't be read now.
-VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::createDeferJobInstance(const JobInfo& job, bool& mayBeGoodLater) {
+// Null when the job's parameters are of no use, or unknown: they can't be read now.
+VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::createDeferJobInstance(const JobInfo& job, bool& isUnknown) {
     VYN_TRACE("createDeferJobInstance");
-    const KV init = readParams(job, DEFER_INIT, mStoragePath, mayBeGoodLater);
-    const KV request = readParams(job, DEFER_END, mStoragePath, mayBeGoodLater);
+    const KV init = readParams(job, DEFER_INIT, mStoragePath, isUnknown);
+    const KV request = readParams(job, DEFER_END, mStoragePath, isUnknown);
     if (init.empty() || request.empty()) {
         VYN_LOGE(LOGIC, "Cannot read the key_value_vector of job_%ld .", job.jobId);
         return nullptr;

@@ -129,9 +129,10 @@ public:
     static IOResultType loadAddFrameGroup(const char* path, CacheItem* item, int mask);
     static bool isValidHeadTail(const std::string& path);
     static bool isValidVersion(const std::string& path);
-    // Every readable task of one type; release the items with releaseOneTask. The result tells of the others.
+    // Every readable task of one type; release the items with releaseOneTask. isUnknown becomes true when a file can't
+    // be read now, which says nothing against it.
     static std::vector<CacheItem> getItem(const JobInfo& job, int taskType, int mask, const std::string& root,
-                                          IOResultType* result = nullptr);
+                                          bool* isUnknown = nullptr);
     static int loadKVSelect(const char* path, KV& out, const std::string& key1, const std::string& key2);
     static int loadKVOnly(const char* path, KV& out);
     static KV readKVOffset(const char* path, int offset);

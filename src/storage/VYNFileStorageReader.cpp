@@ -306,27 +306,25 @@ bool VYNFileStorage::isValidVersion(const std::string& path) {
 }
 
 std::vector<CacheItem> VYNFileStorage::getItem(const JobInfo& job, int taskType, int mask, const std::string& root,
-                                               IOResultType* result) {
+                                               bool* isUnknown) {
     std::vector<CacheItem> items;
     if (taskType < DEFER_INIT || taskType > DEFER_DEINIT) return items;
     const std::string directory = findJobDirectory(job, root);
     errno = 0;
-    const std::vector<std::string> names = listFiles(directory.c_str());
-    IOResultType state = isOutOfResources() ? IO_NO_MEMORY : IO_OK;
-    for (const Task& task : filterTask(names)) {
+    const std::vector<Task> tasks = filterTask(listFiles(directory.c_str()));
+    if (isUnknown && isOutOfResources()) *isUnknown = true;
+    for (const Task& task : tasks) {
         if (task.type != taskType) continue;
         CacheItem item;
         item.jobId = job.jobId;
         item.task = task;
-        const IOResultType read = loadAddFrameGroup((directory + "/" + getStr(task)).c_str(), &item, mask);
-        if (read == IO_OK) {
+        const IOResultType result = loadAddFrameGroup((directory + "/" + getStr(task)).c_str(), &item, mask);
+        if (isUnknown && result == IO_NO_MEMORY) *isUnknown = true;
+        if (result == IO_OK)
             items.push_back(item);
-            continue;
-        }
-        releaseOneTask(item, nullptr);
-        state = read;
+        else
+            releaseOneTask(item, nullptr);
     }
-    if (result) *result = state;
     return items;
 }
 

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <climits>
 #include <fstream>
 #include <functional>
 #include <future>
@@ -66,14 +67,15 @@ TEST(ThreadPool, NamesItsThreads) {
 
 TEST(ThreadPool, StartsItsThreadsWhenItCan) {
     std::atomic<int> done{0};
-    for (const int failures : {1, 3, 7}) {  // of two threads, when the pool is made, asked, used and waited for
+    for (const int failures : {1, 3, 7, INT_MAX}) {  // of two threads, when the pool is made, asked, used, waited for
         standin::failThreads(0, failures);
         VYNThreadPool pool(2, "pool");
         EXPECT_EQ(pool.start(), failures < 4);
         pool.postJob(0, [&done] { ++done; });
         pool.waitAllWorkDone();
     }
-    EXPECT_EQ(done, 3);
+    standin::failThreads(0, 0);
+    EXPECT_EQ(done, 4);
 }
 
 TEST(ThreadPool, EndDropsWhatWaits) {

@@ -10,19 +10,18 @@
 #include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
 
-#include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VynBuffer.h>
 
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <system/camera_metadata.h>
 
 #include <atomic>
 #include <cstring>
 #include <fstream>
+#include <future>
 #include <thread>
 
 using namespace testalgos;
@@ -1040,7 +1039,8 @@ TEST_F(StoredCaptures, PauseAfterTheLiveOnes) {
     for (const int64_t live : {2, 3}) take(live, 4);
     EXPECT_EQ(command(START, id(1)), 0);
     EXPECT_EQ(command(PAUSE), 0);
-    for (std::set<int64_t> missing = {2, 3}; !missing.empty();) missing.erase(result().identity);
+    for (std::set<int64_t> missing = {2, 3}; !missing.empty();)
+        for (const Result& picture : results(1)) missing.erase(picture.identity);
     EXPECT_EQ(command(STOP), 0);
 }
 
@@ -1064,7 +1064,8 @@ TEST_F(StoredCaptures, DoNotPauseAheadOfWhatHasNoStart) {
         const KV next = capture(isBurst ? 2 : 1, 1, isBurst ? burst : none);
         EXPECT_EQ(frame(next, 2), 0);
         EXPECT_EQ(request(next), 0);
-        for (std::set<int64_t> missing = {isBurst ? 2 : 1, 7}; !missing.empty();) missing.erase(result().identity);
+        for (std::set<int64_t> missing = {isBurst ? 2 : 1, 7}; !missing.empty();)
+            for (const Result& picture : results(1)) missing.erase(picture.identity);
         EXPECT_EQ(command(FINISH, id(7)), 0);
     }
 }
@@ -1083,6 +1084,48 @@ TEST_F(StoredCaptures, PauseOnceTheLiveOnesAreThere) {
     EXPECT_FALSE(control().waitForCall("process mfll", std::chrono::milliseconds(200)));
     EXPECT_EQ(command(RESUME), 0);
     EXPECT_EQ(result().identity, 1);
+}
+
+// The further pictures of a burst come without a start.
+TEST_F(StoredCaptures, PauseAfterTheWholeBurst) {
+    store(1);
+    settle();
+    std::promise<void> isReplayed, isPaused;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     if (data->identity != 1) return 0;
+                     isReplayed.set_value();
+                     isPaused.get_future().wait();
+                     return 0;
+                 }});
+    const KV burst{{"burst_shot", "true"}};
+    const auto shoot = [&](int64_t identity) {
+        EXPECT_EQ(frame(capture(identity, 1, burst), identity), 0);
+        EXPECT_EQ(request(capture(identity, 1, burst)), 0);
+    };
+    EXPECT_EQ(start(capture(2, 1, burst)), 0);
+    shoot(2);
+    EXPECT_EQ(result().identity, 2);
+    EXPECT_EQ(command(START, id(1)), 0);
+    isReplayed.get_future().wait();
+    shoot(3);
+    EXPECT_EQ(command(PAUSE), 0);
+    isPaused.set_value();
+    std::set<int64_t> seen;
+    for (const Result& picture : results(2)) seen.insert(picture.identity);
+    EXPECT_EQ(seen, (std::set<int64_t>{1, 3}));
+}
+
+TEST_F(StoredCaptures, ThatCannotBeReadNowComeAfterTheOthers) {
+    for (const int64_t identity : {1, 2}) store(identity);
+    settle();
+    standin::failAllocations(0, 1);
+    EXPECT_EQ(command(START), 0);
+    EXPECT_EQ(told(FAILED).at(0)["identity"], "2");
+    for (const int64_t identity : {1, 2}) {
+        EXPECT_EQ(command(START), 0);
+        EXPECT_EQ(result().identity, identity);
+        EXPECT_EQ(command(FINISH, id(identity)), 0);
+    }
 }
 
 // Cameras go on delivering after a capture, when a stored one may be in the manager. The late frames must get into
@@ -1174,6 +1217,35 @@ TEST_F(StoredCaptures, AreProcessedWhileOthersAreTaken) {
     EXPECT_EQ(number(), 0);
 }
 
+// An application deletes a photo that is called damaged.
+TEST_F(StoredCaptures, AreNotCalledDamagedWhenTheyCannotBeRead) {
+    std::atomic<int> pictures = 0;
+    inCallback = [&](int64_t) {
+        EXPECT_EQ(command(FINISH, {{"identity", "5"}, {"defer_job_app_save_fail", "again"}}), 0);
+        ++pictures;
+    };
+    store(5);
+    settle();
+    for (int n = 0; n < 40; ++n) {
+        SCOPED_TRACE(n);
+        reopen();
+        const int before = pictures;
+        standin::failReads(n, 1);
+        const bool isStarted = command(START, id(5)) == 0;
+        std::vector<Pairs> failures;
+        do {
+            failures = told(FAILED, false);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        } while (isStarted && failures.empty() && pictures == before);
+        standin::failReads(0, 0);
+        for (Pairs& failure : failures) EXPECT_EQ(failure["failed_reason"], "REASON_TIMEOUT");
+    }
+    reopen();
+    const int before = pictures;
+    EXPECT_EQ(command(START, id(5)), 0);
+    while (pictures == before) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
 // A useless job is reported, and neither it nor its replay keeps anybody waiting.
 TEST_F(StoredCaptures, AreReportedWhenTheirFilesAreDamaged) {
     const auto damage = [&](const std::string& beginning, auto change) {
@@ -1217,33 +1289,6 @@ TEST_F(StoredCaptures, AreReportedWhenTheirFilesAreDamaged) {
                 settle();
                 EXPECT_THAT(folders(), IsEmpty());
             }
-}
-
-// The client would delete the photo.
-TEST_F(StoredCaptures, ThatCannotBeReadNowWaitForTheNextStart) {
-    store(1);
-    settle();
-    endGoverner();
-    rlimit before;
-    getrlimit(RLIMIT_NOFILE, &before);
-    bool isMet = false;
-    standin::logTo([&](int, const char*, const char* text) {  // no file can be opened for a moment
-        const bool begins = strstr(text, "deferJobInDisk.size"),
-                   ends = strstr(text, "Cannot read the key_value_vector");
-        const rlimit none{0, before.rlim_max};
-        if (begins || ends) setrlimit(RLIMIT_NOFILE, begins ? &none : &before);
-        isMet |= ends;
-    });
-    open();
-    g_vynCoreLogInfo.mask[VYN_LOG_INFO] = 1 << vynlog::LOGIC;
-    EXPECT_EQ(command(START), 1);
-    standin::logTo(nullptr);
-    EXPECT_TRUE(isMet);
-    EXPECT_THAT(told(FAILED, false), IsEmpty());
-    reopen();
-    EXPECT_EQ(command(START), 0);
-    EXPECT_EQ(result().identity, 1);
-    EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
 // Jobs of another system's algorithms are told to the client, who decides. The next process has them again.

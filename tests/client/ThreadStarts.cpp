@@ -101,4 +101,31 @@ TEST_F(ThreadStarts, ThatFailCostNoStoredPhoto) {
     }
 }
 
+// A whole pool may lack its threads, and no later one starts.
+TEST_F(ThreadStarts, ThatFailForGoodCostNoStoredPhoto) {
+    int photos = 0;
+    for (int n = 0; n < 30; ++n) {
+        SCOPED_TRACE(n);
+        standin::failThreads(n, 3);
+        open();
+        standin::failThreads(0, 0);
+        take(1, 1);
+        EXPECT_EQ(result().message, PICTURE);
+        if (g_pGoverner) {
+            standin::failThreads(0, INT_MAX);
+            store(2);
+            settle();
+            EXPECT_EQ(ask(HAS_CACHE), 0);
+            EXPECT_EQ(command(START), 0);
+            EXPECT_EQ(result().identity, 2);
+            EXPECT_EQ(command(FINISH, id(2)), 0);
+            ++photos;
+        }
+        camVynDestroy();
+        endGoverner();
+        standin::failThreads(0, 0);
+    }
+    EXPECT_GT(photos, 20);
+}
+
 }  // namespace

@@ -373,6 +373,11 @@ TEST_F(DngTest, CompressedFilesTellTheSame) {
         corrections[isCompressed][1] = binary("IFD0:OpcodeList3");
         samples[isCompressed] = develop("-D -4 -t 0").samples;
     }
+    camera_metadata_entry_t scene;
+    ASSERT_EQ(0, find_camera_metadata_entry(data.logicMetadata[0], ANDROID_CONTROL_SCENE_MODE, &scene));
+    ASSERT_EQ(0, delete_camera_metadata_entry(data.logicMetadata[0], scene.index));
+    EXPECT_EQ(0, write());
+    EXPECT_EQ("420", tags()["IFD0:ISO"]);
     EXPECT_EQ(0, dngCodecUnRegister());
     EXPECT_FALSE(corrections[0][0].empty() || corrections[0][1].empty());
     EXPECT_TRUE(samples[0] == samples[1]);

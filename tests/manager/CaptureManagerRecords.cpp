@@ -339,8 +339,14 @@ TEST_F(Records, OfBitmapsChangeThemOnlyWithSuccess) {
         return 0;
     };
     testalgos::control().on(testalgos::PROCESS, ALGO_TYPE_MFLL, {.run = brighten});
-    EXPECT_EQ(process("[vyn_algo_mfll]"), 0);
-    EXPECT_GT(pixels[0], 150);
+    for (const auto& [width, height] : {std::pair(16u, 16u), {15u, 16u}, {16u, 15u}, {15u, 15u}}) {
+        SCOPED_TRACE(std::to_string(width) + "x" + std::to_string(height));
+        std::fill(pixels.begin(), pixels.end(), 100);
+        bitmap.width = width;
+        bitmap.height = height;
+        EXPECT_EQ(process("[vyn_algo_mfll]"), 0);
+        for (uint32_t i = 0; i < 16 * 16; ++i) EXPECT_EQ(pixels[4 * i] > 150, i % 16 < width && i / 16 < height) << i;
+    }
 }
 
 }  // namespace
