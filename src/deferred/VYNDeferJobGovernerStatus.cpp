@@ -140,7 +140,12 @@ void VYNDeferJobGoverner::onProcessDone(PictralData* data) {
     const int event = data->param("job_zmu_handle", 0);
     if (hasJobLevel(*data) && event >= 1) VYNZmu::getInstance().releaseZMU(event);
     // A live capture that its cancel calls a stored one is no job either.
-    if (!deferred || sequenceOf(*data) < 0) return forgetLiveCapture();
+    if (!deferred || sequenceOf(*data) < 0) {
+        // Without a start it counts from its request, which this one never had.
+        const bool wasCounted = !data->param("begins_with_frame", false) || !data->param("need_clear_pipeline", false);
+        if (wasCounted) forgetLiveCapture();
+        return;
+    }
     const std::lock_guard lock(mJobMutex);
     if (mEndingCaptures.erase(sequenceOf(*data)) != 0)
         if (const JobPtr job = findJobLocked(data->identity)) mpVYNIOController->markJob(job->getJobInfo(), false);

@@ -162,6 +162,7 @@ bool VYNCaptureManager::openSecondStage(const KV& params, int64_t identity) {
     takeParams(*from, params);
     static_cast<PictralHead&>(*from) = *head;
     openCapture(*from);
+    m_procData->pParamsHolder->set("begins_with_frame", true);
     return true;
 }
 
@@ -308,6 +309,7 @@ bool VYNCaptureManager::belongsToCapture(PictralData& frame, bool mayOpen) {
     if (m_liveSequenceId == VYNCmdThread::kNoSeqId) m_liveSequenceId = ++m_captureSequenceId;
     frame.captureSequenceId = m_liveSequenceId;
     openCapture(frame);
+    m_procData->pParamsHolder->set("begins_with_frame", true);
     return true;
 }
 
