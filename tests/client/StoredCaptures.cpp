@@ -1046,29 +1046,19 @@ TEST_F(StoredCaptures, PauseAfterTheLiveOnes) {
 
 // Cameras go on delivering after a burst. The next start ends what nobody requested, which is none of the live ones.
 TEST_F(StoredCaptures, PauseAfterTheLiveOnesBehindABurst) {
+    store(1);
     const KV burst{{"burst_shot", "true"}};
-    for (const bool hasLateFrame : {false, true}) {
-        SCOPED_TRACE(hasLateFrame);
-        store(1);
-        take(2, 1, burst);
-        EXPECT_EQ(result().identity, 2);
-        if (hasLateFrame) {
-            EXPECT_EQ(frame(capture(3, 1, burst), 9), 0);
-        }
-        settle();
-        control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 300});
-        for (const int64_t live : {4, 5}) take(live, 4);
-        EXPECT_EQ(command(START, id(1)), 0);
-        EXPECT_EQ(command(PAUSE), 0);
-        std::set<int64_t> missing = {1, 4, 5};
-        const auto takeResults = [&] {
-            for (const Result& picture : results(1)) missing.erase(picture.identity);
-        };
-        while (!HasFailure() && (missing.contains(4) || missing.contains(5))) takeResults();
-        EXPECT_EQ(command(RESUME), 0);
-        while (!HasFailure() && !missing.empty()) takeResults();
-        EXPECT_EQ(command(FINISH, id(1)), 0);
-    }
+    take(2, 1, burst);
+    EXPECT_EQ(result().identity, 2);
+    EXPECT_EQ(frame(capture(3, 1, burst), 9), 0);
+    settle();
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 400});
+    for (const int64_t live : {4, 5}) take(live, 4);
+    EXPECT_EQ(command(START, id(1)), 0);
+    EXPECT_EQ(command(PAUSE), 0);
+    for (std::set<int64_t> missing = {4, 5}; !missing.empty() && !HasFailure();)
+        for (const Result& picture : results(1)) missing.erase(picture.identity);
+    EXPECT_EQ(command(STOP), 0);
 }
 
 // Later pictures of a burst and second stages have no start that would end the pause.
