@@ -19,9 +19,12 @@ using namespace android;
 namespace {
 
 // Addresses that only the library itself puts into parameters: a client's number would be read as memory, or called.
-constexpr const char* kOwnAddresses[] = {"preview_result_data_ptr",      "defer_job_depth_map_data",
-                                         "pre_proc_job_res_cb_ptr",      "jni_custom_data_callback_ptr",
-                                         "reference_frame_selector_ptr", "reference_frame_processor_ptr",
+constexpr const char* kOwnAddresses[] = {"preview_result_data_ptr",
+                                         "defer_job_depth_map_data",
+                                         "pre_proc_job_res_cb_ptr",
+                                         "jni_custom_data_callback_ptr",
+                                         "reference_frame_selector_ptr",
+                                         "reference_frame_processor_ptr",
                                          "vash_ptr"};
 
 bool isOwnAddress(const params_key_value_t& pair) {
@@ -83,9 +86,10 @@ int process(const KV& params, const std::vector<image_info_t>& frames, const std
     if (isForGoverner(params))
         return g_pGoverner->processImage(withAlgos(params, algos), frames, watermark, simulation);
     const bool isLate = g_pGoverner && g_pGoverner->takeManager();
-    if (isLate) g_pGoverner->notifyJobStatusChanged(RT_JOB_LATE, params);
+    const bool hasNoStart = isLate || (g_pGoverner && g_pGoverner->concernsAnotherCapture(params));
+    if (hasNoStart) g_pGoverner->notifyJobStatusChanged(RT_JOB_LATE, params);
     const int result = g_manager->processImages(params, frames, algos, watermark, simulation);
-    if (isLate && result != 0) g_pGoverner->notifyJobStatusChanged(RT_JOB_LATE_REFUSED, params);
+    if (hasNoStart && result != 0) g_pGoverner->notifyJobStatusChanged(RT_JOB_LATE_REFUSED, params);
     if (isLate)
         g_pGoverner->giveManager();
     else if (g_pGoverner && result == 0)  // else the capture is still open
@@ -142,8 +146,8 @@ int camVynProcessSV(void*, const KV& params, const std::vector<image_info_t>& fr
     const auto simulation = VYNSimulation::current();
     if (!g_manager) return noManager("camVynProcess error!");
     VYNMemMgr::displayMemInfo("VYN-Client", true);
-    const int result = process(ClientParams(params), frames, algos, watermark,
-                               simulation ? simulation->state() : SIMULATION_NONE);
+    const int result =
+        process(ClientParams(params), frames, algos, watermark, simulation ? simulation->state() : SIMULATION_NONE);
     VYN_LOGI(LOGIC, "camVynProcess done! processQLength: %d", result);
     if (simulation) simulation->simulationAfterProcess();
     return result;

@@ -62,6 +62,7 @@ public:
     int getHoldBuffers(int hash) override;
     bool takeManager() override;
     void giveManager() override;
+    bool concernsAnotherCapture(const KV& params) override;
     int getNormalDeferJobAmount() override;
     int getBurstDeferJobAmount() override;
     uint32_t captureTimes() override { return mCaptureTimes; }
@@ -105,7 +106,6 @@ private:
     JobPtr storageJob();
     void checkStartCaptureSequence();
     void dropRecording(const KV& params, Afterwards& after);
-    bool concernsAnotherCapture(const KV& params);
     bool concernsAnotherRecording(const KV& params);
     void countLiveCapture();
     void forgetLiveCapture();

@@ -43,6 +43,8 @@ public:
     // caller gives it back.
     virtual bool takeManager() = 0;
     virtual void giveManager() = 0;
+    // The live capture that has the manager is another one than the request's.
+    virtual bool concernsAnotherCapture(const KV& params) = 0;
 
     // For the preview decision.
     virtual int getNormalDeferJobAmount() = 0;

@@ -80,6 +80,7 @@ public:
         return true;
     }
     void giveManager() override { note("give"); }
+    bool concernsAnotherCapture(const KV&) override { return false; }
     int getNormalDeferJobAmount() override { return 4; }
     int getBurstDeferJobAmount() override { return 5; }
     uint32_t captureTimes() override { return 6; }

@@ -1061,6 +1061,30 @@ TEST_F(StoredCaptures, PauseAfterTheLiveOnesBehindABurst) {
     EXPECT_EQ(command(STOP), 0);
 }
 
+// A second stage may be requested while another capture is open.
+TEST_F(StoredCaptures, PauseAfterTheLiveOnesBesideASecondStage) {
+    configure({"com.kelmar.vyn.support.reprocess"});
+    deinit();
+    mode = "professional";
+    algos = "vyn_algo_supernight";
+    init();
+    store(1);
+    take(2, 1);
+    EXPECT_EQ(result().identity, 2);
+    settle();
+    control().on(PROCESS, ALGO_TYPE_SUPERNIGHT, {.delayMs = 400});
+    EXPECT_EQ(start(capture(3, 1)), 0);
+    EXPECT_EQ(frame(capture(2, 1), 2), 0);
+    EXPECT_EQ(request(capture(2, 1)), 0);
+    EXPECT_EQ(frame(capture(3, 1), 3), 0);
+    EXPECT_EQ(request(capture(3, 1)), 0);
+    EXPECT_EQ(command(START, id(1)), 0);
+    EXPECT_EQ(command(PAUSE), 0);
+    for (std::set<int64_t> missing = {2, 3}; !missing.empty() && !HasFailure();)
+        for (const Result& picture : results(1)) missing.erase(picture.identity);
+    EXPECT_EQ(command(STOP), 0);
+}
+
 // Later pictures of a burst and second stages have no start that would end the pause.
 TEST_F(StoredCaptures, DoNotPauseAheadOfWhatHasNoStart) {
     configure({"com.kelmar.vyn.support.reprocess"});
