@@ -19,12 +19,9 @@ using namespace android;
 namespace {
 
 // Addresses that only the library itself puts into parameters: a client's number would be read as memory, or called.
-constexpr const char* kOwnAddresses[] = {"preview_result_data_ptr",
-                                         "defer_job_depth_map_data",
-                                         "pre_proc_job_res_cb_ptr",
-                                         "jni_custom_data_callback_ptr",
-                                         "reference_frame_selector_ptr",
-                                         "reference_frame_processor_ptr",
+constexpr const char* kOwnAddresses[] = {"preview_result_data_ptr",      "defer_job_depth_map_data",
+                                         "pre_proc_job_res_cb_ptr",      "jni_custom_data_callback_ptr",
+                                         "reference_frame_selector_ptr", "reference_frame_processor_ptr",
                                          "vash_ptr"};
 
 bool isOwnAddress(const params_key_value_t& pair) {
@@ -146,8 +143,8 @@ int camVynProcessSV(void*, const KV& params, const std::vector<image_info_t>& fr
     const auto simulation = VYNSimulation::current();
     if (!g_manager) return noManager("camVynProcess error!");
     VYNMemMgr::displayMemInfo("VYN-Client", true);
-    const int result =
-        process(ClientParams(params), frames, algos, watermark, simulation ? simulation->state() : SIMULATION_NONE);
+    const int result = process(ClientParams(params), frames, algos, watermark,
+                               simulation ? simulation->state() : SIMULATION_NONE);
     VYN_LOGI(LOGIC, "camVynProcess done! processQLength: %d", result);
     if (simulation) simulation->simulationAfterProcess();
     return result;
