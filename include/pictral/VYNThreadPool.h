@@ -35,7 +35,7 @@ public:
 
 private:
     void post(int priority, std::function<void()> job);
-    struct State;
+    struct PICTRAL_LOCAL State;
     std::unique_ptr<State> mState;
 };
 
