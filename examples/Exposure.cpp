@@ -1,5 +1,6 @@
 #include "Picture.h"
 
+#include <pictral/Strips.h>
 #include <pictral/VynBuffer.h>
 
 #include <algorithm>
@@ -58,11 +59,9 @@ uint8_t toByte(float value) { return static_cast<uint8_t>(std::clamp(value + 0.5
 
 void forEachRow(int rows, const std::function<void(int row)>& function) {
     std::atomic<int> next{0};
-    std::vector<std::jthread> threads(std::max(1u, std::thread::hardware_concurrency()));
-    for (auto& thread : threads)
-        thread = std::jthread([&] {
-            for (int row; (row = next++) < rows;) function(row);
-        });
+    onThreads(std::thread::hardware_concurrency(), [&] {
+        for (int row; (row = next++) < rows;) function(row);
+    });
 }
 
 AHardwareBuffer* expose(const Picture& picture, const Exposure& exposure) {

@@ -1,10 +1,9 @@
 #include "algos/Plane.h"
 
+#include <pictral/Strips.h>
+
 #include <algorithm>
 #include <atomic>
-#include <exception>
-#include <mutex>
-#include <system_error>
 #include <thread>
 
 namespace algos {
@@ -128,9 +127,8 @@ void doubleRow(const FloatImage& half, int y, int width, std::vector<float>& mix
 bool inParts(int count, int atOnce, const Stop& stop, const std::function<void(int begin, int end)>& work) {
     std::atomic<int> next{0};
     std::atomic<bool> stopped{false};
-    std::once_flag failed;
-    std::exception_ptr failure;  // of the first thread that had one
-    const auto run = [&] {
+    const int parts = (count + atOnce - 1) / atOnce;
+    onThreads(std::min<int>(parts, std::thread::hardware_concurrency()), [&] {
         try {
             while (!stopped) {
                 if (stop()) stopped = true;
@@ -139,21 +137,10 @@ bool inParts(int count, int atOnce, const Stop& stop, const std::function<void(i
                 work(begin, std::min(begin + atOnce, count));
             }
         } catch (...) {
-            std::call_once(failed, [&] { failure = std::current_exception(); });
             stopped = true;
+            throw;
         }
-    };
-    const int parts = (count + atOnce - 1) / atOnce;
-    const int helpers = std::min<int>(parts, std::thread::hardware_concurrency()) - 1;
-    std::vector<std::jthread> threads;
-    try {
-        for (int i = 0; i < helpers; ++i) threads.emplace_back(run);
-    } catch (const std::system_error&) {
-        // fewer threads do the same work
-    }
-    run();
-    threads.clear();
-    if (failure) std::rethrow_exception(failure);
+    });
     return !stopped;
 }
 

@@ -1,6 +1,7 @@
 #include "dng/LosslessJpeg.h"
 #include "dng/Tags.h"
 
+#include <pictral/Strips.h>
 #include <pictral/VynBuffer.h>
 #include <pictral/companion/quilldng.h>
 
@@ -10,7 +11,6 @@
 #include <atomic>
 #include <cstdio>
 #include <exception>
-#include <future>
 #include <map>
 #include <numeric>
 #include <optional>
@@ -55,15 +55,10 @@ std::vector<std::vector<uint8_t>> encodeTiles(const Pixels& image) {
     const int down = (image.height + kTileHeight - 1) / kTileHeight;
     std::vector<std::vector<uint8_t>> tiles(size_t(across) * down);
     std::atomic<size_t> next = 0;
-    const auto work = [&] {
+    onThreads(std::min<size_t>(std::thread::hardware_concurrency(), tiles.size()), [&] {
         for (size_t i; (i = next++) < tiles.size();)
             tiles[i] = encodeTile(image, int(i) % across * width, int(i) / across * kTileHeight);
-    };
-    std::vector<std::future<void>> others;
-    const size_t threads = std::min<size_t>(std::thread::hardware_concurrency(), tiles.size());
-    for (size_t i = 1; i < threads; ++i) others.push_back(std::async(std::launch::async, work));
-    work();
-    for (std::future<void>& other : others) other.get();
+    });
     return tiles;
 }
 
@@ -155,7 +150,7 @@ void DngSdkWrapperEncode(const int& fd, const android::PictralData* record, void
     bool isWhole = false;
     try {
         isWhole = record && dng::encode(file, *record, static_cast<AHardwareBuffer*>(codecBuffer));
-    } catch (const std::exception&) {  // no memory or no thread
+    } catch (const std::exception&) {  // no memory
     }
     if (!isWhole && ftruncate(fd, 0) != 0) perror("quilldng");
     fclose(file);

@@ -23,12 +23,12 @@ struct ExifMetadata {
     // An entry that is too short for the value counts as missing.
     template <class T>
     std::optional<T> get(uint32_t tag) const {
-        T value;
+        T value{};
         return whole(value, VYNMetadata::getRecord(block, tag, &value, sizeof(T)));
     }
     template <class T>
     std::optional<T> get(const char* name) const {
-        T value;
+        T value{};
         return whole(value, VYNMetadata::getRecord(block, tags, name, &value, sizeof(T)));
     }
 

@@ -8,8 +8,9 @@
 #include <cstring>
 
 // A plain loop that is worth the wider vectors of newer processors: it is compiled for them, too, and chosen at start.
-// Only for functions of one file: the compiler exports the others, whatever their visibility.
-#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// Only for functions of one file: the compiler exports the others, whatever their visibility. Clang would leave out
+// what only such a function calls.
+#if defined(__x86_64__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define PICTRAL_WIDER __attribute__((target_clones("arch=x86-64-v4", "avx2", "default")))
 #else
 #define PICTRAL_WIDER
