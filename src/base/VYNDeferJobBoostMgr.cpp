@@ -8,9 +8,9 @@ namespace android {
 
 namespace {
 
-int32_t readSetting(const char* name, const char* key, bool isSwitch) {
-    const auto values = VYNJsonParser::getInts(key, "");
-    const int32_t value = values.empty() ? 0 : isSwitch ? values.front() != 0 : values.front();
+template <class T>
+T readSetting(const char* name, const char* key, T unset) {
+    const T value = VYNJsonParser::getJsonValue(key, unset, "");
     VYN_LOGI(LOGIC, "%s: %d", name, value);
     return value;
 }
@@ -47,26 +47,26 @@ void VYNDeferJobBoostMgr::reset() {
 }
 
 bool VYNDeferJobThreadPolicy::isSupportCamBgThreadGroupSwitch() {
-    static const int32_t enabled =
-        readSetting("isSupportCamBgThreadGroupSwitch", "com.kelmar.vyn.defercap.sched.cambg.switch", true);
+    static const bool enabled =
+        readSetting("isSupportCamBgThreadGroupSwitch", "com.kelmar.vyn.defercap.sched.cambg.switch", false);
     return enabled;
 }
 
 bool VYNDeferJobThreadPolicy::isL1JobThreadSwitchEnable() {
-    static const int32_t enabled =
-        readSetting("isL1JobThreadSwitchEnable", "com.kelmar.vyn.defercap.sched.L1.boost", true);
+    static const bool enabled =
+        readSetting("isL1JobThreadSwitchEnable", "com.kelmar.vyn.defercap.sched.L1.boost", false);
     return enabled && isSupportCamBgThreadGroupSwitch();
 }
 
 int32_t VYNDeferJobThreadPolicy::getDeferJobRoutinePriority() {
     static const int32_t nice =
-        readSetting("getDeferJobRoutinePriority, nice", "com.kelmar.vyn.deferjob.routine.thread.priority", false);
+        readSetting("getDeferJobRoutinePriority, nice", "com.kelmar.vyn.deferjob.routine.thread.priority", 0);
     return nice;
 }
 
 int32_t VYNDeferJobThreadPolicy::getDeferWriteIOPriority() {
     static const int32_t nice =
-        readSetting("getDeferWriteIOPriority, nice", "com.kelmar.vyn.deferjob.write.priority", false);
+        readSetting("getDeferWriteIOPriority, nice", "com.kelmar.vyn.deferjob.write.priority", 0);
     return nice;
 }
 

@@ -32,8 +32,6 @@ int32_t raiseToSeries(int32_t iso, const int32_t (&series)[N]) {
 
 void isoReset(VYNExifData* exif) { exif->exif_iso = raiseToSeries(exif->exif_iso, kIsoSeries); }
 
-int32_t configured(const char* key) { return VYNJsonParser::getJsonValue(key, 0, ""); }
-
 // All numbers of an entry, which is named by its tag, or by the name map and a name.
 template <class... Tag>
 std::vector<int32_t> intsOf(const camera_metadata* metadata, const Tag&... tag) {
@@ -84,7 +82,7 @@ void ExposureFields::fillIso() {
     exif.exif_iso = isNightPro ? mSensitivity : mBoosted / 100;
     if (mIsManual) roundManualIso();
     halveForScene();
-    if (mIsManual && configured("com.kelmar.vyn.professional.exif.iso") != 0)
+    if (mIsManual && VYNJsonParser::getJsonValue("com.kelmar.vyn.professional.exif.iso", 0, "") != 0)
         exif.exif_iso = raiseToSeries(exif.exif_iso, kProfessionalSeries);
     VYN_LOGD(SW_JPEG, "Before Quantization ISO %d", exif.exif_iso);
     if (!mIsManual && !isNightPro) exif.exif_iso /= 2;
@@ -96,9 +94,9 @@ void ExposureFields::fillIso() {
 }
 
 void ExposureFields::roundManualIso() {
-    const int32_t jpegToRaw = configured("com.kelmar.vyn.iso.jpegtoraw");
-    const int32_t compare = configured("com.kelmar.vyn.professional.iso.cmp");
-    const int32_t roundOff = configured("com.kelmar.vyn.iso.sensitivityroundoff");
+    const int32_t jpegToRaw = VYNJsonParser::getJsonValue("com.kelmar.vyn.iso.jpegtoraw", 0, "");
+    const int32_t compare = VYNJsonParser::getJsonValue("com.kelmar.vyn.professional.iso.cmp", 0, "");
+    const int32_t roundOff = VYNJsonParser::getJsonValue("com.kelmar.vyn.iso.sensitivityroundoff", 0, "");
     if (jpegToRaw == 0 && compare == 0 && roundOff == 0) return;
     if (mAppIso == -1 || compare == 0) {
         const int32_t mostAnalog = camera.get<int32_t>(ANDROID_SENSOR_MAX_ANALOG_SENSITIVITY).value_or(0);
@@ -107,7 +105,7 @@ void ExposureFields::roundManualIso() {
     } else if (std::fabs(static_cast<float>(mAppIso) - exif.exif_iso) / mAppIso < 0.02f) {
         exif.exif_iso = mAppIso;
     }
-    if (compare != 0 && configured("com.kelmar.vyn.professional.iso.sensitivity") != 0)
+    if (compare != 0 && VYNJsonParser::getJsonValue("com.kelmar.vyn.professional.iso.sensitivity", 0, "") != 0)
         exif.exif_iso = mAppIso >= 0 ? mAppIso : mSensitivity;
 }
 

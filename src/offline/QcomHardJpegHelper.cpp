@@ -9,22 +9,14 @@
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>
 
+#include <algorithm>
 #include <utility>
 
 using namespace android;
 
-namespace {
-
-uint32_t firstOf(const char* key) {
-    const auto values = VYNJsonParser::getInts(key, "");
-    return values.empty() || values[0] < 0 ? 0 : static_cast<uint32_t>(values[0]);
-}
-
-}  // namespace
-
 QcomHardJpegHelper::QcomHardJpegHelper()
-    : mPlatformAlignment(firstOf("com.kelmar.vyn.platform.alignment")),
-      mBokehB2yStride(firstOf("com.kelmar.vyn.params.bokeh.b2ystride")) {}
+    : mPlatformAlignment(std::max(0, VYNJsonParser::getJsonValue("com.kelmar.vyn.platform.alignment", 0, ""))),
+      mBokehB2yStride(std::max(0, VYNJsonParser::getJsonValue("com.kelmar.vyn.params.bokeh.b2ystride", 0, ""))) {}
 
 QcomHardJpegHelper& QcomHardJpegHelper::getInstance() {
     static auto& instance = *new QcomHardJpegHelper;

@@ -30,8 +30,6 @@
 namespace android {
 namespace {
 
-bool isConfigured(const char* key) { return VYNJsonParser::getJsonValue(key, false, ""); }
-
 bool isRaw(uint32_t format) { return format == kRaw10 || format == kRaw16; }
 
 VynBufferDesc descOf(AHardwareBuffer* image) {
@@ -55,7 +53,8 @@ void copyParams(PictralData& record, const PictralData& capture, bool withBlocks
     params.ownsBlocks = true;  // algorithms may name new ones
     withBlocks ? copyExtensionBlocks(params) : static_cast<void>(takeExtensionBlocks(params));
     params.set("ultra_hdr_enable",
-               capture.param("ultra_hdr_enable", false) && isConfigured("com.kelmar.vyn.quick.bitmap.uhdr.support"));
+               capture.param("ultra_hdr_enable", false) &&
+                   VYNJsonParser::getJsonValue("com.kelmar.vyn.quick.bitmap.uhdr.support", false, ""));
     params.set("quick_jpeg_b2y", 1);
     params.set("10bits_enable", 0);
 }
@@ -350,7 +349,7 @@ void VYNRefFrameProcessor::developRaw(PictralData& record, const PictralData& ca
     if (!isRaw(descOf(slot.imageBuffer).format)) return;
     if (!mMainWorker) return VYN_BUFFER_RELEASE(std::exchange(slot.imageBuffer, nullptr));
     bool isDeveloped = false;
-    if (!isConfigured("com.kelmar.vyn.quick.bitmap.r2y.parallel")) {
+    if (!VYNJsonParser::getJsonValue("com.kelmar.vyn.quick.bitmap.r2y.parallel", false, "")) {
         const std::shared_lock lock(mDevelopMutex);
         if (mIsInitialised[ALGO_TYPE_RAW2YUV]) {
             const IspUser ispUser(*mAlgoInterface, record);

@@ -29,8 +29,6 @@ using Selection = VYNRefFrameSelector::HybridRawSelection;
 
 constexpr char kRawIsBinned[] = "raw_remosaic_done", kQuickIsBinned[] = "is_quad_to_binning_done";
 
-bool isSet(const char* key) { return VYNJsonParser::getJsonValue(key, false, ""); }
-
 void scale(RECT& rect, float factor) {
     rect = {saturate<int32_t>(static_cast<float>(rect.left) * factor) & ~3,
             saturate<int32_t>(static_cast<float>(rect.top) * factor) & ~3,
@@ -90,7 +88,8 @@ int Selection::choose() {
     VYN_LOGI(LOGIC, "featureType:%d, isHybridHQQuadBayer:%d, isHybridQuadBayer:%d", featureType,
              featureType == FEATURE_TYPE_HRQB, featureType != FEATURE_TYPE_HRQB && isShownBinned());
     const bool isFullSize = featureType == FEATURE_TYPE_HRIZQ || featureType == FEATURE_TYPE_HRIZMQBC;
-    if (params.get("quick_jpeg_version", 1) == 2 || (isFullSize && isSet("com.kelmar.vyn.quick.bitmap.support")))
+    if (params.get("quick_jpeg_version", 1) == 2 ||
+        (isFullSize && VYNJsonParser::getJsonValue("com.kelmar.vyn.quick.bitmap.support", false, "")))
         makeQuickResult(base);
     return base;
 }
@@ -189,7 +188,7 @@ BufferRef Selection::hybridRawReferenceR2Y(int index) {
 }
 
 int Selection::hybridRawNeedChdrDecision(int baseIndex) {
-    if (!isSet("com.kelmar.vyn.quick.bitmap.chdr.support")) return -1;
+    if (!VYNJsonParser::getJsonValue("com.kelmar.vyn.quick.bitmap.chdr.support", false, "")) return -1;
     const bool isBurst = params.get("burst_capture_type", -1) == kBurst || params.get("motion_capture_enable", 0) == 1;
     if (isBurst && params.get("burst_capture_is_flicker", 0) == 0) return -1;
 
