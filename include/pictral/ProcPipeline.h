@@ -12,7 +12,7 @@
 namespace android::pipeline {
 
 struct algolistKeyValueS {
-    uint32_t key;  // SubAlgoType; 1001 to 2117 are valid
+    uint32_t key;  // SubAlgoType, above SUB_ALGO_STEP_NONE; others are left out
     uint32_t funcType;
     uint32_t processType;
     uint8_t supportPreProcessor, pad[3];

@@ -15,12 +15,12 @@ TEST(Names, AreFoundInBothDirections) {
         std::string got, expected;
     } cases[] = {
         {algoTypeToString(ALGO_TYPE_HYBRIDRAW), "vyn_algo_hybridraw"},
-        {algoTypeToString(AlgoType(77)), "vyn_algo_none"},
+        {algoTypeToString(ALGO_TYPE_PRE_RAW2YUV), "vyn_algo_none"},
         {text(algoStringToType("vyn_algo_hdr")), "4"},
         {text(algoStringToType("hdr")), "0"},
         {text(algoStrToEnum("vyn_algo_deflare")), "90"},
         {subAlgoType2String(SUB_ALGO_STEP_ROTATEMIRROR), "ROTATEMIRROR"},
-        {subAlgoType2String(SubAlgoType(2022)), ""},
+        {subAlgoType2String(SubAlgoType(999)), ""},
         {text(subAlgoName2Type("vyn_subalgo_deflare")), "2117"},
         {text(subAlgoName2Type("DEFLARE")), "1096"},
         {text(subAlgoName2Type("vyn_algo_deflare")), "0"},
