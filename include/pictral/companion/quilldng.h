@@ -7,5 +7,4 @@
 
 // Writes the record's raw image into the descriptor and closes it. Where the file stays empty, an uncompressed one is
 // written. codecBuffer is the hardware buffer with the encoded picture, of the record's codecSize bytes, or null.
-extern "C" PICTRAL_COMPANION_API void DngSdkWrapperEncode(const int& fd, const android::PictralData* record,
-                                                          void* codecBuffer);
+PICTRAL_COMPANION_API void DngSdkWrapperEncode(const int& fd, const android::PictralData* record, void* codecBuffer);
