@@ -1,12 +1,12 @@
 #include "deferred/VYNDeferJobGoverner.h"
 
-#include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AppMessages.h"
 #include "base/VYNText.h"
 #include "manager/VYNCaptureManager.h"
 #include "model/CameraMap.h"
 #include "preprocess/VYNPreProcessor.h"
 
+#include <pictral/VYNCaptureAlgoTriggerProxy.h>
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
