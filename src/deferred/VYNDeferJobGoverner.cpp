@@ -211,7 +211,9 @@ void VYNDeferJobGoverner::giveManager() { mHold.release(HELD_BY_LIVE_CAPTURE); }
 
 int VYNDeferJobGoverner::sendStartCapture(const KV& params, int simulation) {
     if (!mpCaptureManager || !mHold.acquire(HELD_BY_LIVE_CAPTURE)) return -1;
-    return mpCaptureManager->startCapture(params, simulation);
+    const int result = mpCaptureManager->startCapture(params, simulation);
+    if (result != 0) mHold.release(HELD_BY_LIVE_CAPTURE);
+    return result;
 }
 
 int VYNDeferJobGoverner::sendProcessImages(const KV& params, const std::vector<image_info_t>& images,

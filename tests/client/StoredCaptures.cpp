@@ -5,11 +5,11 @@
 
 #include "base/VYNJsonFile.h"
 #include "base/VYNJsonParser.h"
-#include "deferred/VYNDeferJobGoverner.h"
 #include "fixtures/Chance.h"
 #include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
 
+#include <pictral/DeferJobStatus.h>
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VynBuffer.h>
 
@@ -1195,7 +1195,8 @@ TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
 
 // One thread takes live and stored captures, as a camera application does, another one has the stored ones processed.
 TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
-    auto& governer = dynamic_cast<VYNDeferJobGoverner&>(*g_pGoverner);
+    ASSERT_NE(control().governor, nullptr);
+    android::IVYNDeferJobGoverner& governer = *control().governor;
     std::atomic<int> pictures = 0;
     inCallback = [&](int64_t) { ++pictures; };
     for (const bool isCancelled : {false, true}) {
