@@ -21,8 +21,8 @@ public:
     virtual void wakeUpForNextJob(PictralData* data) = 0;
 };
 
-// The governor as a companion library's trigger object gets it, to take live captures of its own. Their frames come by
-// camVynAddFrameBuff, as a client's do. The results are the manager's; -1: there is none.
+// The governor as a trigger object gets it, to take live captures of its own. Their frames come by camVynAddFrameBuff.
+// Results are the manager's; -1: there is none. Once the object has got null instead, no call may be under way.
 class IVYNDeferJobGoverner : public IVYNDeferJobStatusCallback {
 public:
     // Waits until no other capture has the manager. A started one keeps it until one of the other two calls. This needs
