@@ -108,6 +108,7 @@ private:
     bool concernsAnotherRecording(const KV& params);
     void countLiveCapture();
     void forgetLiveCapture();
+    void endCompanionCapture();
     void beginPause();
     bool endPause();  // false: there was none
     void preInitialise(const KV& params, int simulation, int64_t sequence);
@@ -170,6 +171,7 @@ private:
     const std::string mStoragePath;
 
     ManagerHold mHold;
+    std::atomic<bool> mCompanionHolds{false};  // for a live capture of its own
     DeferJobEnv mEnv;
     std::unique_ptr<VYNIOController> mpVYNIOController;
     std::unique_ptr<DeferJobLoader> mpJobLoader;

@@ -1221,6 +1221,23 @@ TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
     }
 }
 
+// After a start that was refused, for example. The open capture is the client's.
+TEST_F(StoredCaptures, LeaveTheManagerToTheClientWhenACompanionCancelsNothing) {
+    std::atomic<int> pictures = 0;
+    inCallback = [&](int64_t) { ++pictures; };
+    store(1);
+    const KV params = capture(2, 1);
+    ASSERT_EQ(start(params), 0);
+    control().governor.load()->sendCancelProcess(capture(3, 1), {});
+    EXPECT_EQ(command(START, id(1)), 0);  // waits
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(pictures, 0);
+    ASSERT_EQ(add(params, image(1)), 0);
+    EXPECT_EQ(request(params), 0);
+    for (const Result& each : results(2)) EXPECT_EQ(each.message, PICTURE);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
 TEST_F(StoredCaptures, AreProcessedWhileOthersAreTaken) {
     constexpr int kCaptures = 40;
     std::mutex mutex;
