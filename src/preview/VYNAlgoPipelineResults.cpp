@@ -100,11 +100,12 @@ void VYNAlgoPipeline::finishFrame(AlgoPreviewProcessData* item, const std::strin
     }
 
     // The node that makes the picture for the window was not ready for this frame. Where a recording's first node makes
-    // it, that one may have left the frame out.
-    const bool mayMissWindow =
-        isPipelineForPreview(this) ? success : m_name == "pipeline_video" && !item->surfaceOps.getOutBuffer;
-    if (mayMissWindow && item->previewCallbackType == kToWindow && item->surfaceOps.surface &&
-        !item->surfaceOps.windowBuffer && output.imageBuffer) {
+    // it, that one may have left the frame out. Its window gets the pictures also when the screen's are in the results.
+    const bool mayMissWindow = m_name == "pipeline_video"
+                                   ? !item->surfaceOps.getOutBuffer
+                                   : isPipelineForPreview(this) && success && item->previewCallbackType == kToWindow;
+    if (mayMissWindow && item->surfaceOps.surface && !item->surfaceOps.windowBuffer && output.imageBuffer) {
+        item->previewCallbackType = kToWindow;
         setSurfaceProducer(item, nullptr);
         passOutputOn(item);
         dataCallBack(item, CALLBACK_MSG_PREVIEW_RESULT, true);
