@@ -187,13 +187,15 @@ void VYNAlgoPipeline::takeOverDataspace(const AlgoPreviewProcessData* item, int 
 callback_data_t VYNAlgoPipeline::resultOf(AlgoPreviewProcessData* item, int message, bool direct) {
     callback_data_t result;
     const bool isDefault = m_name == "pipeline_default";
-    result.pipelineName = isDefault && item->pipelineIdxToRun == PREVIEW_PIPELINE_VIDEO ? "pipeline_video" : m_name;
+    // What a recording's own pipeline left out must not reach its window: the screen's pictures have another size.
+    const bool isSkipped = isDefault && item->pipelineIdxToRun == PREVIEW_PIPELINE_VIDEO;
+    result.pipelineName = isSkipped ? "pipeline_video" : m_name;
 
     bool hasImage = item->previewCallbackType == kToResult && m_name != "pipeline_asd";
     if (m_name == "pipeline_capture") {
         hasImage = true;
         if (isLastOfCapture(item) && !item->param("capture_need_reprocess", true)) sendToSnapshot(item);
-    } else if ((direct || isDefault) && item->previewCallbackType == kToWindow &&
+    } else if ((direct || isDefault) && !isSkipped && item->previewCallbackType == kToWindow &&
                message == CALLBACK_MSG_PREVIEW_RESULT) {
         deliverDirectly(item);
     }

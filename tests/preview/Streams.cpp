@@ -234,6 +234,23 @@ TEST_F(Streams, RecordingHasTheFramesForWhichItsLastNodeIsNotReady) {
     }
 }
 
+TEST_F(Streams, RecordingGoesOnBehindFramesThatItSkips) {
+    create();
+    control().nodes["preview_video_pi"].inPlace = true;
+    ASSERT_EQ(initVideo(), 0);
+    config.components[PREVIEW_PIPELINE_VIDEO].mFrameSkipCnt = 1;
+    const size_t before = noticed();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    while (noticed() < before + 2) std::this_thread::yield();  // both pipelines
+    ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+    window = standin::newWindow();
+    for (int frame = 1; frame <= 6; ++frame) {
+        ASSERT_EQ(sendVideo(frame, window), 0);
+        EXPECT_EQ(answer().message, kResult);
+        EXPECT_EQ(shown(), std::vector<int>(frame % 2 == 0, 101)) << frame;
+    }
+}
+
 TEST_F(Streams, RecordingWithAWindowOfAnotherSizeShowsNoOldPictures) {
     create();
     mode = "commonVideo";
