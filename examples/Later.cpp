@@ -239,7 +239,7 @@ int storeForLater(const Burst& burst, const Options& options) {
         ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});
         end(EXIT_FAILURE);
     }
-    const std::string first = options.isRaw ? "" : writeFirstPicture(std::to_string(identity), options);
+    const std::string first = quick.empty() ? "" : writeFirstPicture(std::to_string(identity), options);
     if (!first.empty()) printf("A first picture, of one frame, is in %s\n", first.c_str());
     printf("Burst %lld is stored: ./run finish makes its picture\n", static_cast<long long>(identity));
     end(EXIT_SUCCESS);

@@ -34,6 +34,19 @@ namespace {
 // Stored captures are processed beside the live ones.
 constexpr char kParallelJobs[] = "com.kelmar.camera.feature.capture_defer.algo.parallel.support";
 
+// Gray, as a camera gives it: the samples stand in the high bits.
+AHardwareBuffer* tenBitImage(int luma) {
+    AHardwareBuffer* image = nullptr;
+    EXPECT_EQ(camVynBufferAllocate(64, 48, 54, &image, 0x33, nullptr), 0);
+    const PlaneLock lock(image, kLockReadWrite);
+    for (const int plane : {0, 1}) {
+        const VynBufferPlane& samples = lock.planes.planes[plane];
+        std::fill_n(reinterpret_cast<uint16_t*>(samples.data), samples.rowStride / 2 * (plane == 0 ? 48 : 24),
+                    (plane == 0 ? luma : 128) << 8);
+    }
+    return image;
+}
+
 TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
     enum Way { MEMORY, DISK, REOPENED };
     int64_t identity = 100;
@@ -105,6 +118,30 @@ TEST_F(StoredCaptures, ComeThoughAnAlgorithmLosesThePicture) {
             EXPECT_EQ(picture["capture_error_code"], "23:-12;82:3");
             EXPECT_EQ(command(FINISH, id(7)), 0);
         }
+    control().on(PROCESS, ALGO_TYPE_MFLL, {});
+}
+
+// The frame in its place is one of the job, which may come again.
+TEST_F(StoredCaptures, ComeAgainAsTheyWereThoughAnAlgorithmLosesThePicture) {
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [](PictralData* record) {
+                     BufferRef(std::exchange(record->vynInputBuff[0].imageBuffer, nullptr));
+                     return -12;
+                 }});
+    const KV params = later(7, 3);
+    ASSERT_EQ(start(params), 0);
+    for (const int i : {1, 2, 3}) {
+        image_info_t frame = image(i);
+        const int32_t ev = i == 1 ? -12 : 0;
+        ASSERT_EQ(VYNMetadata::setMetadata(frame.logicMetadata, ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, &ev, 1), 0);
+        BufferRef(std::exchange(frame.imageBuffer, tenBitImage(i == 1 ? 20 : 100)));
+        ASSERT_EQ(add(params, frame), 0);
+    }
+    ASSERT_EQ(request(params), 0);
+    for (const char* failure : {"no space", ""}) {
+        EXPECT_EQ(command(START, id(7)), 0);
+        EXPECT_NEAR(result().brightness, 100, 2);
+        EXPECT_EQ(command(FINISH, {{"identity", "7"}, {"defer_job_app_save_fail", failure}}), 0);
+    }
     control().on(PROCESS, ALGO_TYPE_MFLL, {});
 }
 

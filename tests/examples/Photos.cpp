@@ -175,6 +175,18 @@ TEST_F(SampleClient, TheQuickPictureIsTheSharpestPhoto) {
     EXPECT_NE(log().find("A quick picture of frame 2 "), std::string::npos) << log();
 }
 
+// Its quick picture would be higher than a JPEG can be.
+TEST_F(SampleClient, AVeryHighPhotoBecomesAPicture) {
+    for (const int height : {33'000, 832}) {
+        writePhoto("photo.jpg", {.width = 16, .height = height}, {1, 200});
+        const Bytes jpeg = takePicture("photo.jpg");
+        ASSERT_FALSE(jpeg.empty()) << log();
+        EXPECT_EQ(pictures::decode(jpeg.data(), jpeg.size()).height, height);
+    }
+    getPhone();
+    EXPECT_EQ(run("--later photo.jpg"), 0) << log();
+}
+
 // Orientations 2, 4, 5 and 7 are those of mirrored photos.
 TEST_F(SampleClient, PicturesAreUprightHoweverThePhotoLies) {
     const auto corners = [](int component, int x, int y) {
