@@ -147,7 +147,8 @@ std::optional<Burst> Burst::of(const Options& options) {
     Burst burst;
     burst.mIsRaw = options.isRaw;
     const std::string develop = options.isRaw ? "vyn_algo_raw2yuv" : options.isHdr ? "vyn_algo_hdr" : "vyn_algo_mfll";
-    burst.mAlgos = develop + ",vyn_algo_lpnr,vyn_algo_ai_deblur";
+    // The last one gives quick pictures the size of the preview, and first ones of stored bursts that of the frames.
+    burst.mAlgos = develop + ",vyn_algo_lpnr,vyn_algo_ai_deblur,vyn_algo_upscale";
     if (options.isHdr)
         burst.mCompensations.assign(std::begin(kBracket), std::end(kBracket));
     else

@@ -155,6 +155,7 @@ TEST_F(SampleClient, AQuickPictureShowsTheSameAheadOfTheWholeOne) {
     EXPECT_EQ(textOf(*readExif(segmentsOf(quick)), EXIF_IFD_0, EXIF_TAG_ORIENTATION), "Right-top");
     const auto large = pictures::decode(quick.data(), quick.size()),
                small = pictures::decode(whole.data(), whole.size());
+    EXPECT_EQ(large.width, 1280) << "that of the preview";
     ASSERT_EQ(large.width * kHeight, large.height * kWidth);
     for (int y = 2; y < kHeight - 2; ++y)
         for (int x = 2; x < kWidth - 2; ++x) {
