@@ -221,8 +221,12 @@ TEST_F(SampleClient, PicturesHaveTheColoursOfPhotosOrSayThatTheyDiffer) {
     ASSERT_EQ(shell("cp photo.jpg plain.jpg && exiftool -q -overwrite_original '-ICC_Profile<=p3.icc' photo.jpg"), 0);
     takePicture("photo.jpg");
     EXPECT_EQ(log().find("look different"), std::string::npos);
-    for (const char* name : {"picture.jpg", "picture-quick.jpg"})
+    EXPECT_EQ(run("--hardware -o hardware.jpg photo.jpg"), 0) << log();
+    for (const char* name : {"picture.jpg", "picture-quick.jpg", "hardware.jpg"})
         EXPECT_EQ(shell(std::string("exiftool -b -RedMatrixColumn ") + name + " | grep -q '^0.515'"), 0) << name;
+    EXPECT_EQ(run("--raw photo.jpg"), 0) << log();
+    EXPECT_EQ(shell("exiftool -b -PreviewImage pictral-capture.dng > preview.jpg && test -s preview.jpg"), 0);
+    EXPECT_NE(shell("exiftool -s3 -ColorSpaceData preview.jpg | grep RGB"), 0) << "the raw preview is in sRGB";
 
     takePicture("photo.jpg plain.jpg");
     EXPECT_NE(log().find("plain.jpg is not in Display P3"), std::string::npos) << log();
