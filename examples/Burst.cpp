@@ -5,6 +5,7 @@
 
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>
+#include <pictral/VynBuffer.h>
 
 #include <algorithm>
 #include <cmath>
@@ -140,6 +141,8 @@ constexpr struct {
 constexpr int kBracket[std::size(kHand)] = {0, 0, 0, -12, -12, -12, 12, 12};
 
 constexpr PhotoSize kSceneSize{4000, 3000};
+// Of frames: camera hardware that encodes the picture gives it the profile that belongs to their data space.
+constexpr int kDisplayP3 = 0x088A0000;
 
 }  // namespace
 
@@ -147,7 +150,8 @@ std::optional<Burst> Burst::of(const Options& options) {
     Burst burst;
     burst.mIsRaw = options.isRaw;
     const std::string develop = options.isRaw ? "vyn_algo_raw2yuv" : options.isHdr ? "vyn_algo_hdr" : "vyn_algo_mfll";
-    burst.mAlgos = develop + ",vyn_algo_lpnr,vyn_algo_ai_deblur";
+    // The last one gives quick pictures the size of the preview, and first ones of stored bursts that of the frames.
+    burst.mAlgos = develop + ",vyn_algo_lpnr,vyn_algo_ai_deblur,vyn_algo_upscale";
     if (options.isHdr)
         burst.mCompensations.assign(std::begin(kBracket), std::end(kBracket));
     else
@@ -198,7 +202,7 @@ KV Burst::params(int64_t identity) const {
               {"picture_offset_time", mShot.offset},
               {"capture_request_num", std::to_string(count())},
               {"jpeg_exif_sensitivity_boost", std::to_string(Shot().boost)}};
-    if (!mProfile.empty()) params.push_back({"dcip3_enable", "1"});
+    if (!mProfile.empty() && !mIsRaw) params.push_back({"dcip3_enable", "1"});  // raw frames are developed into sRGB
     return params;
 }
 
@@ -212,6 +216,7 @@ bool Burst::forEachPhoto(const FrameFunc& take) const {
     for (const Photo& photo : mPhotos) {
         printf("Photo %d of %zu\n", ++number, mPhotos.size());
         AHardwareBuffer* const frame = expose(readPhoto(photo.path), {});
+        if (frame && !mProfile.empty()) camVynBufferSetDataspace(frame, kDisplayP3);
         if (!frame || !take(frame, photo.shot, number)) return false;
     }
     return true;

@@ -19,9 +19,10 @@ using Colour = std::array<float, 3>;
 
 // Between the four pixels around a place.
 Colour sample(const Picture& picture, float x, float y) {
-    x = std::clamp(x - 0.5f, 0.f, picture.width - 1.001f);
-    y = std::clamp(y - 0.5f, 0.f, picture.height - 1.001f);
-    const int left = static_cast<int>(x), top = static_cast<int>(y);
+    x = std::clamp(x - 0.5f, 0.f, picture.width - 1.f);
+    y = std::clamp(y - 0.5f, 0.f, picture.height - 1.f);
+    const int left = std::min(static_cast<int>(x), picture.width - 2),
+              top = std::min(static_cast<int>(y), picture.height - 2);
     const uint16_t *above = picture.at(left, top), *below = picture.at(left, top + 1);
     Colour colour;
     for (int i = 0; i < 3; ++i)

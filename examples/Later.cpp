@@ -223,10 +223,8 @@ int storeForLater(const Burst& burst, const Options& options) {
     const KV quick = quickParams(burst, options);
     params.insert(params.end(), quick.begin(), quick.end());
     for (auto& [key, value] : params)
-        if (key == "capture_algo_list") {
-            value += ",vyn_algo_upscale";                             // the first picture has the full size
-            if (!options.isRaw) value += ",vyn_algo_kelmar_segment";  // people are looked for while the burst waits
-        }
+        if (key == "capture_algo_list" && !options.isRaw)
+            value += ",vyn_algo_kelmar_segment";  // people are looked for while the burst waits
     const bool isTaken = takeBurst(burst, params);
     ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});
     std::optional<News> failure;
@@ -239,7 +237,7 @@ int storeForLater(const Burst& burst, const Options& options) {
         ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});
         end(EXIT_FAILURE);
     }
-    const std::string first = options.isRaw ? "" : writeFirstPicture(std::to_string(identity), options);
+    const std::string first = quick.empty() ? "" : writeFirstPicture(std::to_string(identity), options);
     if (!first.empty()) printf("A first picture, of one frame, is in %s\n", first.c_str());
     printf("Burst %lld is stored: ./run finish makes its picture\n", static_cast<long long>(identity));
     end(EXIT_SUCCESS);

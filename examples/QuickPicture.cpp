@@ -107,12 +107,13 @@ std::string quickName(const std::string& name) {
 }  // namespace
 
 // The library makes it as large as the preview, whose place it takes on the screen. A bracket begins with the frame
-// that suits, of others the sharpest is taken.
+// that suits, of others the sharpest is taken. Empty when there is none: of a very high photo it would fit in no file.
 KV quickParams(const Burst& burst, const Options& options) {
     if (options.isRaw) return {};
     constexpr int kPreviewWidth = 1280;
     const PhotoSize size = burst.size();
     const int previewHeight = std::max(2, static_cast<int>(int64_t{kPreviewWidth} * size.height / size.width / 2 * 2));
+    if (previewHeight > JPEG_MAX_DIMENSION) return {};
     return {{"quick_jpeg", "true"},
             {"quick_jpeg_version", "2"},
             {"capture_feature_type", std::to_string(burst.isBracket() ? FEATURE_TYPE_HDR : FEATURE_TYPE_Y_SR)},

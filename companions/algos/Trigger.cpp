@@ -38,7 +38,7 @@ public:
     void onDeferJobReady(int64_t, int64_t, int32_t, int32_t, const std::vector<AlgoType>&) override {}
     void onDeferJobRemoved(int64_t) override {}
     void onAllDeferJobsRemoved() override {}
-    void setDeferJobGoverner(android::VYNDeferJobGoverner*, VYNDataCallback) override {}
+    void setDeferJobGoverner(android::IVYNDeferJobGoverner*, VYNDataCallback) override {}
     void onCaptureRecord(android::AlgoCaptureProcessDataInfo*) override {}
 
 private:

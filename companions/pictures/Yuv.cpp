@@ -76,6 +76,14 @@ void scale(const Sample* src, int srcStride, int width, int height, Sample* dst,
            libyuv::FilterMode filter) {
     constexpr int kMostRows = 257;  // whose bytes a narrow sum has room for
     const bool isShrunk = filter == libyuv::kFilterBox && 2 * dWidth < width && 2 * dHeight < height;
+    // Of a higher plane libyuv reads rows that are none.
+    constexpr int kHighest = 1 << 15;
+    if (!isShrunk && height > kHighest) {
+        const int rows = height / 2, dRows = dHeight / 2;
+        if (dRows > 0) scale(src, srcStride, width, rows, dst, dstStride, dWidth, dRows, filter);
+        return scale(src + ptrdiff_t{rows} * srcStride, srcStride, width, height - rows,
+                     dst + ptrdiff_t{dRows} * dstStride, dstStride, dWidth, dHeight - dRows, filter);
+    }
     if (isShrunk && sizeof(Sample) == 1 && height / dHeight < kMostRows)
         shrink<uint16_t>(src, srcStride, width, height, dst, dstStride, dWidth, dHeight);
     else if (isShrunk)

@@ -7,7 +7,7 @@
 int sr_create_reference(SrCreate*, void** handle) {
     static char reference;  // nothing is kept from one burst to the next
     if (handle) *handle = &reference;
-    return 0;
+    return 1;  // no failure: the handle counts
 }
 
 int sr_set_extention(void*, int, void*) { return 0; }

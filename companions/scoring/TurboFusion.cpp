@@ -65,7 +65,7 @@ Choice choose(void* handle, int* base) {
 
 int ARC_TFR_GRF_Init(void** handle, int width, int height, int) {
     *handle = new Engine{width, height, {}};
-    return 0;
+    return 1;  // no failure: the handle counts
 }
 
 int ARC_TFR_GRF_Uninit(void** handle) {

@@ -216,7 +216,8 @@ public:
         control().note("trigger.jobRemoved " + std::to_string(sequence));
     }
     void onAllDeferJobsRemoved() override { control().note("trigger.allJobsRemoved"); }
-    void setDeferJobGoverner(android::VYNDeferJobGoverner* governor, VYNDataCallback) override {
+    void setDeferJobGoverner(android::IVYNDeferJobGoverner* governor, VYNDataCallback) override {
+        control().governor = governor;
         control().note(governor ? "trigger.governor" : "trigger.noGovernor");
     }
     void beforeUnit(ProcPipeline* pipeline, int unit, PictralData*) override {

@@ -165,8 +165,9 @@ private:
 // them to the client.
 PICTRAL_API extern thread_local std::vector<params_key_value_t> gReserveValue;
 
-void printFD();
+PICTRAL_API void printFD();
 
 }  // namespace android
 using android::AlgoInterface;
 using android::gReserveValue;
+using android::printFD;

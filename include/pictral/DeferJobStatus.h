@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <mutex>
+#include <string>
 #include <vector>
 
 namespace android {
@@ -18,6 +19,18 @@ public:
     virtual void onProcessDone(PictralData* data) = 0;
     virtual void onProcessStart(PictralData* data) = 0;
     virtual void wakeUpForNextJob(PictralData* data) = 0;
+};
+
+// The governor as a trigger object gets it, to take live captures of its own. Their frames come by camVynAddFrameBuff.
+// Results are the manager's; -1: there is none. Once the object has got null instead, no call may be under way.
+class IVYNDeferJobGoverner : public IVYNDeferJobStatusCallback {
+public:
+    // Waits until no other capture has the manager. A started one keeps it until one of the other two calls. This needs
+    // a thread of the companion's own: any other may be the one that it waits for.
+    virtual int sendStartCapture(const KV& params, int simulation) = 0;
+    virtual int sendProcessImages(const KV& params, const std::vector<image_info_t>& images,
+                                  const std::vector<std::string>& algos, slogan_info_v& watermark, int simulation) = 0;
+    virtual int sendCancelProcess(const KV& params, const std::vector<image_info_t>& images) = 0;
 };
 
 // Lets one function run at most once for each job, unless the job was interrupted before.
@@ -47,4 +60,5 @@ private:
 
 }  // namespace android
 using android::DeferJobSchedGroupFlag;
+using android::IVYNDeferJobGoverner;
 using android::IVYNDeferJobStatusCallback;

@@ -19,7 +19,7 @@ struct ExifFree {
 using ExifRef = std::unique_ptr<ExifData, ExifFree>;
 
 // A JPEG cut into its segments, with copies of their bytes.
-struct JPEGData {
+struct PICTRAL_API JPEGData {
     struct Segment {
         uint8_t marker = 0;
         std::vector<uint8_t> content = {};  // without the length

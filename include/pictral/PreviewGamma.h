@@ -131,11 +131,11 @@ public:
     static int interGam_L1(const int* a, const int* b, int* table, int length, float value, float low, float high);
 };
 
-int getCameraMode(int physicCameraId);
+PICTRAL_API int getCameraMode(int physicCameraId);
 // The curves for an HDR preview's frame, from what its metadata say of camera and scene. -1 for a null pointer; a table
 // for which nothing was found stays as it was.
-int getPreviewGamma(const camera_metadata* metadata, const VYNVendorTagMap& tags, int physicCameraId, int* hlgGamma,
-                    int* srgbGamma);
+PICTRAL_API int getPreviewGamma(const camera_metadata* metadata, const VYNVendorTagMap& tags, int physicCameraId,
+                                int* hlgGamma, int* srgbGamma);
 
 }  // namespace android
 using android::FaceGammaParams;

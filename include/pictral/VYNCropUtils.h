@@ -47,7 +47,7 @@ public:
     static void getImageCropWidth(PictralData* data, int& width, int& height);
     static int getCropRegionLongExposure(PictralData* data, VYNRECT& out, int index);
 };
-void getMTKCropRegion(void* data, VYNRECT& out, int index, bool applyTurboMargin);
+PICTRAL_API void getMTKCropRegion(void* data, VYNRECT& out, int index, bool applyTurboMargin);
 
 }  // namespace android
 using android::getMTKCropRegion;

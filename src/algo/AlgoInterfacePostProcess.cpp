@@ -59,16 +59,18 @@ void tellAlgoErrors(const PictralData& data) {
 }
 
 // The client brings files for a stored capture when that is replayed. One that nobody could store is processed at once.
-void askForFiles(PictralData& data, VYNDataCallback callback) {
+void askForFilesNow(PictralData& data, VYNDataCallback callback) {
     const bool isReplay = data.pParamsHolder && data.pParamsHolder->contains("defer_job_sequence_id");
     if (isReplay || data.param("capture_job_type", 0) != 1 || data.param("defer_fd", 0) == 0) return;
-    std::vector<std::string> question = {"identity", std::to_string(data.identity)};
-    for (const char* key : {"capture_job_type", "picture_title", "tracking_trigger_timestamp"})
-        question.insert(question.end(), {key, data.param(key)});
-    std::map<std::string, std::vector<std::string>> answer;
-    callbackToApp(callback, CALLBACK_MSG_PROC_START, &question, &answer);
-    for (const char* key : kFileParams)
-        if (const int fd = parseNumber(firstValue(answer, key), -1); fd >= 0) data.pParamsHolder->set(key, fd);
+    const int burstType = data.param("burst_capture_type", 0);
+    const bool isBurst = burstType == 1 || burstType == 2;
+    const ProcessStart start{.jobType = isBurst ? burstType : 0,
+                             .groupId = isBurst ? data.param<int64_t>("defer_job_group_id", 0) : 0,
+                             .identity = data.identity,
+                             .triggerTimestamp = data.param<int64_t>("tracking_trigger_timestamp", 0),
+                             .time = getPresentTime(),
+                             .pictureTitle = data.param("picture_title")};
+    for (const auto& [key, fd] : askForFiles(callback, start)) data.pParamsHolder->set(key, fd);
 }
 
 void crop(PictralData& data) {
@@ -347,7 +349,7 @@ void AlgoInterface::Delivery::write(const std::string& path) {
 
 void AlgoInterface::postProcess(PictralData* record) {
     PictralData& data = *record;
-    askForFiles(data, mDataCallback);
+    askForFilesNow(data, mDataCallback);
     std::lock_guard lock(mPostProcessMutex);
     crop(data);
     if (data.param("picture_visualization_enable", false))

@@ -5,7 +5,6 @@
 #include "base/VYNText.h"
 #include "base/VYNUtils.h"
 #include "manager/VYNManagerBase.h"
-#include "model/AlgoUnitStatusMgr.h"
 #include "model/CameraMap.h"
 #include "model/CaptureKind.h"
 #include "model/InputSlots.h"
@@ -13,6 +12,7 @@
 #include "reference/select/VYNRefFrameSelector.h"
 
 #include <pictral/AlgoInterface.h>
+#include <pictral/AlgoUnitStatusMgr.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>

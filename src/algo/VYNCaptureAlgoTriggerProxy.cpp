@@ -1,4 +1,4 @@
-#include "algo/VYNCaptureAlgoTriggerProxy.h"
+#include <pictral/VYNCaptureAlgoTriggerProxy.h>
 
 namespace android {
 

@@ -3,17 +3,17 @@
 
 #include <pictral/VYNCaptureModeManager.h>
 
-#include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNLibrary.h"
 #include "base/VYNMemMonitor.h"
 #include "base/VYNProperties.h"
 #include "base/VYNTimer.h"
 #include "capture/AlgoWords.h"
-#include "model/AlgoUnitStatusMgr.h"
 #include "model/CaptureKind.h"
 #include "model/Names.h"
 
+#include <pictral/AlgoUnitStatusMgr.h>
+#include <pictral/VYNCaptureAlgoTriggerProxy.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
 

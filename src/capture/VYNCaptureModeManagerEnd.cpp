@@ -3,7 +3,6 @@
 
 #include <pictral/VYNCaptureModeManager.h>
 
-#include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AppMessages.h"
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNErrorCode.h"
@@ -19,6 +18,7 @@
 #include "model/Names.h"
 
 #include <pictral/FrameKeepers.h>
+#include <pictral/VYNCaptureAlgoTriggerProxy.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>
 #include <pictral/VYNMemTrace.h>

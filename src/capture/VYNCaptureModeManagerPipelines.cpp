@@ -2,19 +2,19 @@
 
 #include <pictral/VYNCaptureModeManager.h>
 
-#include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNErrorCode.h"
 #include "base/VYNJsonParser.h"
 #include "base/VYNMemMonitor.h"
 #include "base/VYNTimer.h"
 #include "capture/AlgoWords.h"
-#include "model/AlgoUnitStatusMgr.h"
 #include "model/CaptureKind.h"
 #include "model/Names.h"
 #include "overlay/VYNDrawAlgoText.h"
 
+#include <pictral/AlgoUnitStatusMgr.h>
 #include <pictral/FrameKeepers.h>
+#include <pictral/VYNCaptureAlgoTriggerProxy.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
 

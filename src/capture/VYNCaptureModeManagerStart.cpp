@@ -3,7 +3,6 @@
 
 #include <pictral/VYNCaptureModeManager.h>
 
-#include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AutoTimeCalculater.h"
 #include "base/VYNDeferJobBoostMgr.h"
 #include "base/VYNErrorCode.h"
@@ -14,6 +13,7 @@
 #include "model/SloganBlocks.h"
 
 #include <pictral/FrameKeepers.h>
+#include <pictral/VYNCaptureAlgoTriggerProxy.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VynBuffer.h>

@@ -1,12 +1,12 @@
 #include "deferred/VYNDeferJobGoverner.h"
 
-#include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/AppMessages.h"
 #include "base/VYNText.h"
 #include "manager/VYNCaptureManager.h"
 #include "model/CameraMap.h"
 #include "preprocess/VYNPreProcessor.h"
 
+#include <pictral/VYNCaptureAlgoTriggerProxy.h>
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNMemTrace.h>
@@ -211,7 +211,15 @@ void VYNDeferJobGoverner::giveManager() { mHold.release(HELD_BY_LIVE_CAPTURE); }
 
 int VYNDeferJobGoverner::sendStartCapture(const KV& params, int simulation) {
     if (!mpCaptureManager || !mHold.acquire(HELD_BY_LIVE_CAPTURE)) return -1;
-    return mpCaptureManager->startCapture(params, simulation);
+    const int result = mpCaptureManager->startCapture(params, simulation);
+    mCompanionHolds = result == 0;
+    if (result != 0) mHold.release(HELD_BY_LIVE_CAPTURE);
+    return result;
+}
+
+// Also after a start that failed, when the manager may be somebody else's.
+void VYNDeferJobGoverner::endCompanionCapture() {
+    if (mCompanionHolds.exchange(false)) mHold.release(HELD_BY_LIVE_CAPTURE);
 }
 
 int VYNDeferJobGoverner::sendProcessImages(const KV& params, const std::vector<image_info_t>& images,
@@ -219,14 +227,14 @@ int VYNDeferJobGoverner::sendProcessImages(const KV& params, const std::vector<i
                                            int simulation) {
     if (!mpCaptureManager) return -1;
     const int result = mpCaptureManager->processImages(params, images, algos, watermark, simulation);
-    mHold.release(HELD_BY_LIVE_CAPTURE);
+    endCompanionCapture();
     return result;
 }
 
 int VYNDeferJobGoverner::sendCancelProcess(const KV& params, const std::vector<image_info_t>& images) {
     if (!mpCaptureManager) return -1;
     const int result = mpCaptureManager->cancelProcess(params, images);
-    mHold.release(HELD_BY_LIVE_CAPTURE);
+    endCompanionCapture();
     return result;
 }
 

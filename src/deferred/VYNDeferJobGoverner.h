@@ -33,7 +33,7 @@ class VYNPreProcessor;
 // Threads: the client's (recording, commands), the job thread, which replays, and the manager's (status). Locks, outer
 // first: mRecordMutex, mDiskMutex, mJobMutex, a job's own. The client and the manager are never called with mJobMutex
 // held, since ends of live captures take it; the hold on the manager is waited for with none of them.
-class VYNDeferJobGoverner : public IVYNDeferJobStatusCallback, public VYNDeferJobGovernerBase {
+class VYNDeferJobGoverner : public IVYNDeferJobGoverner, public VYNDeferJobGovernerBase {
 public:
     // The manager may be null and must outlive stop().
     VYNDeferJobGoverner(VYNDataCallback data, VYNCaptureManager* manager, int32_t userId, void* algoLibrary);
@@ -69,12 +69,11 @@ public:
     void endOpenCapture() override;
     void stop() override;
 
-    // ---- live captures of companion libraries, which know the governor. The manager's results; -1: there is none. The
-    // first waits until the manager is free, which it is again after one of the others.
-    int sendStartCapture(const KV& params, int simulation);
+    // ---- live captures of companion libraries
+    int sendStartCapture(const KV& params, int simulation) override;
     int sendProcessImages(const KV& params, const std::vector<image_info_t>& images,
-                          const std::vector<std::string>& algos, slogan_info_v& watermark, int simulation);
-    int sendCancelProcess(const KV& params, const std::vector<image_info_t>& images);
+                          const std::vector<std::string>& algos, slogan_info_v& watermark, int simulation) override;
+    int sendCancelProcess(const KV& params, const std::vector<image_info_t>& images) override;
 
 private:
     using JobPtr = std::shared_ptr<DeferJob>;
@@ -109,6 +108,7 @@ private:
     bool concernsAnotherRecording(const KV& params);
     void countLiveCapture();
     void forgetLiveCapture();
+    void endCompanionCapture();
     void beginPause();
     bool endPause();  // false: there was none
     void preInitialise(const KV& params, int simulation, int64_t sequence);
@@ -171,6 +171,7 @@ private:
     const std::string mStoragePath;
 
     ManagerHold mHold;
+    std::atomic<bool> mCompanionHolds{false};  // for a live capture of its own
     DeferJobEnv mEnv;
     std::unique_ptr<VYNIOController> mpVYNIOController;
     std::unique_ptr<DeferJobLoader> mpJobLoader;

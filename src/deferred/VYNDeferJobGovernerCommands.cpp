@@ -2,7 +2,6 @@
 
 #include "deferred/VYNDeferJobGoverner.h"
 
-#include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/VYNDeferJobBoostMgr.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
@@ -10,6 +9,7 @@
 #include "manager/VYNCaptureManager.h"
 #include "preprocess/VYNPreProcessor.h"
 
+#include <pictral/VYNCaptureAlgoTriggerProxy.h>
 #include <pictral/VYNCoreLog.h>
 
 #include <algorithm>

@@ -2,7 +2,6 @@
 
 #include "deferred/VYNDeferJobGoverner.h"
 
-#include "base/AppMessages.h"
 #include "base/VYNPlatform.h"
 #include "base/VYNText.h"
 #include "manager/VYNCaptureManager.h"
@@ -97,9 +96,7 @@ private:
     ReplayItems items;
     std::vector<std::string> sharpness;  // of the frames
 
-    std::vector<std::string> announcement;
-    std::map<std::string, std::vector<std::string>> answer;
-    std::future<void> answered;
+    std::future<KV> answered;     // the client's files
     int dngFd = -1, heifFd = -1;  // until the request takes them
 };
 
@@ -157,27 +154,16 @@ void VYNDeferJobGoverner::Replay::run() {
 
 void VYNDeferJobGoverner::Replay::announce() {
     const JobInfo& info = description.info;
-    announcement = {"job_type",
-                    std::to_string(info.jobType),
-                    "job_gid",
-                    std::to_string(info.groupId),
-                    "identity",
-                    std::to_string(info.jobId),
-                    "tracking_trigger_timestamp",
-                    std::to_string(triggerTimestamp),
-                    "capture_job_type",
-                    "1",
-                    "defer_job_trigger_type",
-                    std::to_string(triggerType),
-                    "defer_job_start_process_time",
-                    std::to_string(startTime),
-                    "picture_title",
-                    description.pictureTitle,
-                    "defer_job_parallel_identity",
-                    std::to_string(job.mParallelJob.jobId),
-                    "defer_job_parallel_picture_title",
-                    job.mParallelPictureTitle};
-    const auto ask = [this] { callbackToApp(governer.mDataCallback, CALLBACK_MSG_PROC_START, &announcement, &answer); };
+    const ProcessStart start{.jobType = info.jobType,
+                             .groupId = info.groupId,
+                             .identity = info.jobId,
+                             .triggerTimestamp = triggerTimestamp,
+                             .triggerType = triggerType,
+                             .time = startTime,
+                             .pictureTitle = description.pictureTitle,
+                             .parallelIdentity = job.mParallelJob.jobId,
+                             .parallelPictureTitle = job.mParallelPictureTitle};
+    const auto ask = [callback = governer.mDataCallback, start] { return askForFiles(callback, start); };
     try {
         answered = std::async(std::launch::async, ask);
     } catch (const std::system_error&) {
@@ -189,10 +175,10 @@ void VYNDeferJobGoverner::Replay::announce() {
 
 void VYNDeferJobGoverner::Replay::waitForAnswer() {
     if (!answered.valid()) return;
-    answered.get();
+    const KV files = answered.get();
     if (description.deferFd == 0) return;
-    dngFd = parseNumber(firstValue(answer, "dng_fd"), -1);
-    heifFd = parseNumber(firstValue(answer, "heif_fd"), -1);
+    dngFd = VYNParamsHolder::get(files, "dng_fd", -1);
+    heifFd = VYNParamsHolder::get(files, "heif_fd", -1);
     VYN_LOGI(LOGIC, "dngFd=%d", dngFd);
     VYN_LOGI(LOGIC, "heifFd=%d", heifFd);
 }

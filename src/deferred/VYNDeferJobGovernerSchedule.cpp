@@ -2,10 +2,10 @@
 
 #include "deferred/VYNDeferJobGoverner.h"
 
-#include "algo/VYNCaptureAlgoTriggerProxy.h"
 #include "base/VYNDeferJobBoostMgr.h"
 #include "base/VYNPlatformClients.h"
 
+#include <pictral/VYNCaptureAlgoTriggerProxy.h>
 #include <pictral/VYNCoreLog.h>
 
 #include <pthread.h>

@@ -70,6 +70,7 @@ private:
 };
 
 void ExposureFields::fillIso() {
+    if (!metadata.get<int32_t>(ANDROID_SENSOR_SENSITIVITY) && mAppIso == -1) return;
     constexpr char kBoostKey[] = "jpeg_exif_sensitivity_boost";
     int32_t boost = metadata.get<int32_t>(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST).value_or(100);
     if (data.pParamsHolder && data.pParamsHolder->contains(kBoostKey)) {

@@ -8,11 +8,11 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNText.h"
 #include "manager/PreviewDecisionInput.h"
-#include "model/AlgoUnitStatusMgr.h"
 #include "model/CameraMap.h"
 #include "model/ExposureFunctions.h"
 #include "model/Names.h"
 
+#include <pictral/AlgoUnitStatusMgr.h>
 #include <pictral/VYNAlgoVisual.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>

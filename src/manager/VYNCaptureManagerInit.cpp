@@ -5,12 +5,12 @@
 #include "base/VYNPlatformClients.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
-#include "model/AlgoUnitStatusMgr.h"
 #include "model/ExposureFunctions.h"
 #include "model/Names.h"
 #include "model/VYNBufferPool.h"
 #include "reference/process/VYNRefFrameProcessor.h"
 
+#include <pictral/AlgoUnitStatusMgr.h>
 #include <pictral/VYNCaptureModeManager.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNDump.h>

@@ -1,4 +1,4 @@
-#include "model/AlgoUnitStatusMgr.h"
+#include <pictral/AlgoUnitStatusMgr.h>
 
 #include "base/VYNTimer.h"
 #include "model/Names.h"

@@ -1,6 +1,7 @@
 #include "model/CaptureImages.h"
 
 #include "base/VYNErrorCode.h"
+#include "base/VYNUtils.h"
 #include "model/InputSlots.h"
 #include "model/PixelFormats.h"
 
@@ -43,6 +44,13 @@ bool copyCropped(AHardwareBuffer* image, AHardwareBuffer* cropped, const VYNRECT
     copyRect(from.planes.planes[0], to.planes.planes[0], left, crop.top, row, crop.height);
     copyRect(from.planes.planes[1], to.planes.planes[1], left, crop.top / 2, row, crop.height / 2);
     return true;
+}
+
+AHardwareBuffer* copyOf(AHardwareBuffer* image) {
+    auto* const copy = static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(image, nullptr, false));
+    int dataspace = 0;
+    if (copy && camVynBufferGetDataspace(image, &dataspace) == 0) camVynBufferSetDataspace(copy, dataspace);
+    return copy;
 }
 
 }  // namespace
@@ -110,6 +118,11 @@ bool replaceLostPicture(PictralData& data, BufferRef former) {
              static_cast<long long>(data.identity), best);
     VYNErrorCode::setErrorCode(ERROR_MAP_CAPTURE, ALGO_TYPE_POST_PROC, kNoPicture, true);
     swapSlots(data, 0, best);
+    if (data.param("capture_job_type", 0) == 1) {
+        // The delivery works in place, and the job may come again with the same frames.
+        if (AHardwareBuffer* const copy = copyOf(picture.imageBuffer))
+            BufferRef(std::exchange(picture.imageBuffer, copy));
+    }
     const auto known = std::find_if(std::begin(data.logicMetadata), std::end(data.logicMetadata),
                                     [](const camera_metadata* metadata) { return metadata != nullptr; });
     if (known != std::end(data.logicMetadata)) data.metaIndex = static_cast<int>(known - data.logicMetadata);

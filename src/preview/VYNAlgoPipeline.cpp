@@ -309,6 +309,8 @@ int VYNAlgoPipeline::sendToProcess(AlgoPreviewProcessData* item) {
     if (!first) {
         VYN_LOGD(ALGO_PIPELINE, "process node[%s %p] is ignored!",
                  m_nodes.empty() ? "" : m_nodes.front()->getName().c_str(), static_cast<void*>(nullptr));
+        // A recording's pictures belong into its window, wherever the screen's go.
+        if (m_name == "pipeline_video" && item->surfaceOps.surface) item->previewCallbackType = kToWindow;
         if (item->previewCallbackType != kToWindow) deliverBuffer(nullptr, item, 0);
         dataCallBack(item, isDetection() ? CALLBACK_MSG_DROP_FRAME : CALLBACK_MSG_PREVIEW_RESULT, true);
         return 0;

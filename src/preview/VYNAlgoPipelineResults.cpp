@@ -100,11 +100,12 @@ void VYNAlgoPipeline::finishFrame(AlgoPreviewProcessData* item, const std::strin
     }
 
     // The node that makes the picture for the window was not ready for this frame. Where a recording's first node makes
-    // it, that one may have left the frame out.
-    const bool mayMissWindow =
-        isPipelineForPreview(this) ? success : m_name == "pipeline_video" && !item->surfaceOps.getOutBuffer;
-    if (mayMissWindow && item->previewCallbackType == kToWindow && item->surfaceOps.surface &&
-        !item->surfaceOps.windowBuffer && output.imageBuffer) {
+    // it, that one may have left the frame out. Its window gets the pictures also when the screen's are in the results.
+    const bool mayMissWindow = m_name == "pipeline_video"
+                                   ? !item->surfaceOps.getOutBuffer
+                                   : isPipelineForPreview(this) && success && item->previewCallbackType == kToWindow;
+    if (mayMissWindow && item->surfaceOps.surface && !item->surfaceOps.windowBuffer && output.imageBuffer) {
+        item->previewCallbackType = kToWindow;
         setSurfaceProducer(item, nullptr);
         passOutputOn(item);
         dataCallBack(item, CALLBACK_MSG_PREVIEW_RESULT, true);
@@ -186,13 +187,15 @@ void VYNAlgoPipeline::takeOverDataspace(const AlgoPreviewProcessData* item, int 
 callback_data_t VYNAlgoPipeline::resultOf(AlgoPreviewProcessData* item, int message, bool direct) {
     callback_data_t result;
     const bool isDefault = m_name == "pipeline_default";
-    result.pipelineName = isDefault && item->pipelineIdxToRun == PREVIEW_PIPELINE_VIDEO ? "pipeline_video" : m_name;
+    // What a recording's own pipeline left out must not reach its window: the screen's pictures have another size.
+    const bool isSkipped = isDefault && item->pipelineIdxToRun == PREVIEW_PIPELINE_VIDEO;
+    result.pipelineName = isSkipped ? "pipeline_video" : m_name;
 
     bool hasImage = item->previewCallbackType == kToResult && m_name != "pipeline_asd";
     if (m_name == "pipeline_capture") {
         hasImage = true;
         if (isLastOfCapture(item) && !item->param("capture_need_reprocess", true)) sendToSnapshot(item);
-    } else if ((direct || isDefault) && item->previewCallbackType == kToWindow &&
+    } else if ((direct || isDefault) && !isSkipped && item->previewCallbackType == kToWindow &&
                message == CALLBACK_MSG_PREVIEW_RESULT) {
         deliverDirectly(item);
     }

@@ -3,8 +3,8 @@
 #include "capture/CaptureTest.h"
 
 #include "base/VYNTimer.h"
-#include "model/AlgoUnitStatusMgr.h"
 
+#include <pictral/AlgoUnitStatusMgr.h>
 #include <pictral/FrameKeepers.h>
 #include <pictral/VYNDump.h>
 

@@ -5,11 +5,11 @@
 
 #include "base/VYNJsonFile.h"
 #include "base/VYNJsonParser.h"
-#include "deferred/VYNDeferJobGoverner.h"
 #include "fixtures/Chance.h"
 #include "fixtures/TestAlgos.h"
 #include "storage/VYNIOController.h"
 
+#include <pictral/DeferJobStatus.h>
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VynBuffer.h>
 
@@ -33,6 +33,19 @@ namespace {
 
 // Stored captures are processed beside the live ones.
 constexpr char kParallelJobs[] = "com.kelmar.camera.feature.capture_defer.algo.parallel.support";
+
+// Gray, as a camera gives it: the samples stand in the high bits.
+AHardwareBuffer* tenBitImage(int luma) {
+    AHardwareBuffer* image = nullptr;
+    EXPECT_EQ(camVynBufferAllocate(64, 48, 54, &image, 0x33, nullptr), 0);
+    const PlaneLock lock(image, kLockReadWrite);
+    for (const int plane : {0, 1}) {
+        const VynBufferPlane& samples = lock.planes.planes[plane];
+        std::fill_n(reinterpret_cast<uint16_t*>(samples.data), samples.rowStride / 2 * (plane == 0 ? 48 : 24),
+                    (plane == 0 ? luma : 128) << 8);
+    }
+    return image;
+}
 
 TEST_F(StoredCaptures, ComeFromMemoryFromDiskAndFromAnEarlierProcess) {
     enum Way { MEMORY, DISK, REOPENED };
@@ -105,6 +118,30 @@ TEST_F(StoredCaptures, ComeThoughAnAlgorithmLosesThePicture) {
             EXPECT_EQ(picture["capture_error_code"], "23:-12;82:3");
             EXPECT_EQ(command(FINISH, id(7)), 0);
         }
+    control().on(PROCESS, ALGO_TYPE_MFLL, {});
+}
+
+// The frame in its place is one of the job, which may come again.
+TEST_F(StoredCaptures, ComeAgainAsTheyWereThoughAnAlgorithmLosesThePicture) {
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [](PictralData* record) {
+                     BufferRef(std::exchange(record->vynInputBuff[0].imageBuffer, nullptr));
+                     return -12;
+                 }});
+    const KV params = later(7, 3);
+    ASSERT_EQ(start(params), 0);
+    for (const int i : {1, 2, 3}) {
+        image_info_t frame = image(i);
+        const int32_t ev = i == 1 ? -12 : 0;
+        ASSERT_EQ(VYNMetadata::setMetadata(frame.logicMetadata, ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, &ev, 1), 0);
+        BufferRef(std::exchange(frame.imageBuffer, tenBitImage(i == 1 ? 20 : 100)));
+        ASSERT_EQ(add(params, frame), 0);
+    }
+    ASSERT_EQ(request(params), 0);
+    for (const char* failure : {"no space", ""}) {
+        EXPECT_EQ(command(START, id(7)), 0);
+        EXPECT_NEAR(result().brightness, 100, 2);
+        EXPECT_EQ(command(FINISH, {{"identity", "7"}, {"defer_job_app_save_fail", failure}}), 0);
+    }
     control().on(PROCESS, ALGO_TYPE_MFLL, {});
 }
 
@@ -1195,7 +1232,8 @@ TEST_F(StoredCaptures, KeepLateLiveFramesOut) {
 
 // One thread takes live and stored captures, as a camera application does, another one has the stored ones processed.
 TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
-    auto& governer = dynamic_cast<VYNDeferJobGoverner&>(*g_pGoverner);
+    ASSERT_NE(control().governor, nullptr);
+    android::IVYNDeferJobGoverner& governer = *control().governor;
     std::atomic<int> pictures = 0;
     inCallback = [&](int64_t) { ++pictures; };
     for (const bool isCancelled : {false, true}) {
@@ -1218,6 +1256,23 @@ TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
         EXPECT_EQ(command(FINISH, id(1)), 0);
         pictures = 0;
     }
+}
+
+// After a start that was refused, for example. The open capture is the client's.
+TEST_F(StoredCaptures, LeaveTheManagerToTheClientWhenACompanionCancelsNothing) {
+    std::atomic<int> pictures = 0;
+    inCallback = [&](int64_t) { ++pictures; };
+    store(1);
+    const KV params = capture(2, 1);
+    ASSERT_EQ(start(params), 0);
+    control().governor.load()->sendCancelProcess(capture(3, 1), {});
+    EXPECT_EQ(command(START, id(1)), 0);  // waits
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(pictures, 0);
+    ASSERT_EQ(add(params, image(1)), 0);
+    EXPECT_EQ(request(params), 0);
+    for (const Result& each : results(2)) EXPECT_EQ(each.message, PICTURE);
+    EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
 TEST_F(StoredCaptures, AreProcessedWhileOthersAreTaken) {

@@ -3,6 +3,8 @@
 #include "client/StoredCaptures.h"
 #include "fixtures/TestAlgos.h"
 
+#include <pictral/DeferJobStatus.h>
+
 #include <fcntl.h>
 
 #include <chrono>
@@ -80,6 +82,31 @@ TEST_F(ThreadStarts, ThatFailKeepNoFileFromAPhotoForLater) {
         EXPECT_EQ(fcntl(fd, F_GETFD), -1) << "the library's";
     }
     camVynDestroy();
+}
+
+// A companion's capture that is refused must not keep the manager from the client's.
+TEST_F(ThreadStarts, ThatFailForACompanionCostNoPhoto) {
+    int refused = 0;
+    for (int n = 0; n < 30; ++n) {
+        SCOPED_TRACE(n);
+        standin::failThreads(n, 1);
+        open();
+        standin::failThreads(0, INT_MAX);
+        android::IVYNDeferJobGoverner* const governor = testalgos::control().governor;
+        const KV params = capture(1, 1);
+        const bool isStarted = governor && governor->sendStartCapture(params, 0) == 0;
+        standin::failThreads(0, 0);
+        if (isStarted)
+            EXPECT_EQ(governor->sendCancelProcess(params, {}), 0);
+        else
+            refused += governor != nullptr;
+        take(2, 1);
+        for (const Result& end : results(isStarted ? 2 : 1))
+            EXPECT_EQ(end.message, end.identity == 2 ? PICTURE : NO_PICTURE);
+        camVynDestroy();
+        endGoverner();
+    }
+    EXPECT_GT(refused, 0);
 }
 
 // While it is recorded, or replayed.

@@ -274,6 +274,7 @@ TEST_F(Exif, LensAndZoom) {
 }
 
 TEST_F(Exif, TagsThatAreMissingOrCutOffGiveNoValues) {
+    EXPECT_EQ(0, fill().exif_iso);
     setUsualTags();
     fill();
     EXPECT_EQ((Values{-250, 100, -3, 6}), valuesOf({record->exif_brightenss, record->exif_exposure_bias}));

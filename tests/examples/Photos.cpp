@@ -155,6 +155,7 @@ TEST_F(SampleClient, AQuickPictureShowsTheSameAheadOfTheWholeOne) {
     EXPECT_EQ(textOf(*readExif(segmentsOf(quick)), EXIF_IFD_0, EXIF_TAG_ORIENTATION), "Right-top");
     const auto large = pictures::decode(quick.data(), quick.size()),
                small = pictures::decode(whole.data(), whole.size());
+    EXPECT_EQ(large.width, 1280) << "that of the preview";
     ASSERT_EQ(large.width * kHeight, large.height * kWidth);
     for (int y = 2; y < kHeight - 2; ++y)
         for (int x = 2; x < kWidth - 2; ++x) {
@@ -173,6 +174,18 @@ TEST_F(SampleClient, TheQuickPictureIsTheSharpestPhoto) {
     writePhoto("sharp.jpg", {.width = kWidth, .height = kHeight, .samples = bricks}, {1, 200});
     takePicture("blurred.jpg sharp.jpg blurred.jpg");
     EXPECT_NE(log().find("A quick picture of frame 2 "), std::string::npos) << log();
+}
+
+// Its quick picture would be higher than a JPEG can be.
+TEST_F(SampleClient, AVeryHighPhotoBecomesAPicture) {
+    for (const int height : {33'000, 832}) {
+        writePhoto("photo.jpg", {.width = 16, .height = height}, {1, 200});
+        const Bytes jpeg = takePicture("photo.jpg");
+        ASSERT_FALSE(jpeg.empty()) << log();
+        EXPECT_EQ(pictures::decode(jpeg.data(), jpeg.size()).height, height);
+    }
+    getPhone();
+    EXPECT_EQ(run("--later photo.jpg"), 0) << log();
 }
 
 // Orientations 2, 4, 5 and 7 are those of mirrored photos.
@@ -220,8 +233,12 @@ TEST_F(SampleClient, PicturesHaveTheColoursOfPhotosOrSayThatTheyDiffer) {
     ASSERT_EQ(shell("cp photo.jpg plain.jpg && exiftool -q -overwrite_original '-ICC_Profile<=p3.icc' photo.jpg"), 0);
     takePicture("photo.jpg");
     EXPECT_EQ(log().find("look different"), std::string::npos);
-    for (const char* name : {"picture.jpg", "picture-quick.jpg"})
+    EXPECT_EQ(run("--hardware -o hardware.jpg photo.jpg"), 0) << log();
+    for (const char* name : {"picture.jpg", "picture-quick.jpg", "hardware.jpg"})
         EXPECT_EQ(shell(std::string("exiftool -b -RedMatrixColumn ") + name + " | grep -q '^0.515'"), 0) << name;
+    EXPECT_EQ(run("--raw photo.jpg"), 0) << log();
+    EXPECT_EQ(shell("exiftool -b -PreviewImage pictral-capture.dng > preview.jpg && test -s preview.jpg"), 0);
+    EXPECT_NE(shell("exiftool -s3 -ColorSpaceData preview.jpg | grep RGB"), 0) << "the raw preview is in sRGB";
 
     takePicture("photo.jpg plain.jpg");
     EXPECT_NE(log().find("plain.jpg is not in Display P3"), std::string::npos) << log();

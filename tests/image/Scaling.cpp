@@ -140,6 +140,24 @@ TEST(Scaling, EachPixelOfASmallPictureIsTheMeanOfItsOwn) {
     }
 }
 
+// As photos of a whole conversation are.
+TEST(Scaling, VeryHighPicturesKeepTheirPlaces) {
+    const Phone phone;
+    for (const uint32_t format : {kNv21, kYv12, kP010})
+        for (const auto& [height, wanted] : {std::pair{40'000, 50'000}, {40'000, 30'000}, {70'000, 2'000}}) {
+            SCOPED_TRACE(testing::Message() << format << ", " << height << " to " << wanted);
+            Image in(format, 8, height), out(format, 10, wanted);
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < in.width(); ++x) in.set(x, y, {y / 400, 128, y / 400});
+            ASSERT_EQ(VYNFormatConverter::scale(in.planes(), out.planes(), nullptr, false), 0);
+            for (int y = 0; y < wanted; ++y) {
+                const int expected = static_cast<int>(int64_t{y} * height / wanted / 400);
+                ASSERT_NEAR(out.at(5, y)[0], expected, 1) << y;
+                ASSERT_NEAR(out.at(5, y)[2], expected, 1) << y;
+            }
+        }
+}
+
 TEST(Scaling, ACropStaysInsideTheImage) {
     const Phone phone;
     const struct {

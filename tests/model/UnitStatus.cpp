@@ -1,7 +1,6 @@
 // Which algorithms count as initialised, and how they are released.
 
-#include "model/AlgoUnitStatusMgr.h"
-
+#include <pictral/AlgoUnitStatusMgr.h>
 #include <pictral/companion/quillalgos.h>
 
 #include <gmock/gmock.h>

@@ -35,11 +35,11 @@ protected:
         while (result == 0 && noticed() < before + 2) std::this_thread::yield();  // both pipelines
         return result;
     }
-    int sendVideo(int frame, ANativeWindow* to = nullptr) {
+    int sendVideo(int frame, ANativeWindow* to = nullptr, const char* type = nullptr) {
         image_info_t image = lend(frame, 100, kVideoWidth, kVideoHeight);
-        return manager->dispatchInputData(
-            {{"identity", std::to_string(1000 + frame)}, {"preview_callback_type", to ? "1" : "0"}}, {image}, to, {},
-            {});
+        if (!type) type = to ? "1" : "0";
+        return manager->dispatchInputData({{"identity", std::to_string(1000 + frame)}, {"preview_callback_type", type}},
+                                          {image}, to, {}, {});
     }
 };
 
@@ -214,16 +214,40 @@ TEST_F(Streams, RecordingHasNoPicturesOfDroppedFrames) {
     EXPECT_THAT(shown(), IsEmpty());
 }
 
+// Also when the screen takes its pictures out of the results.
 TEST_F(Streams, RecordingHasTheFramesForWhichItsLastNodeIsNotReady) {
     create();
     control().nodes["preview_lsd"].isReady = [](AlgoPreviewProcessData*) { return false; };
-    ASSERT_EQ(initVideo(kVideoWidth, {"preview_video_pi", "preview_lsd"}), 0);
+    window = standin::newWindow();
+    for (const std::vector<std::string>& nodes :
+         {std::vector<std::string>{"preview_video_pi", "preview_lsd"}, {"preview_lsd"}}) {
+        ASSERT_EQ(initVideo(kVideoWidth, nodes), 0);
+        ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
+        for (int frame = 1; frame <= 4; ++frame) {
+            SCOPED_TRACE(nodes.front() + " " + std::to_string(frame));
+            ASSERT_EQ(sendVideo(frame, window, frame % 2 == 0 ? "1" : "0"), 0);
+            const Answer got = answer();
+            EXPECT_EQ(got.message, kResult);
+            EXPECT_EQ(got.luma, -1) << "only the window has it";
+            EXPECT_THAT(shown(), ElementsAre(nodes.size() == 2 ? 101 : 100));
+        }
+    }
+}
+
+TEST_F(Streams, RecordingGoesOnBehindFramesThatItSkips) {
+    create();
+    control().nodes["preview_video_pi"].inPlace = true;
+    ASSERT_EQ(initVideo(), 0);
+    config.components[PREVIEW_PIPELINE_VIDEO].mFrameSkipCnt = 1;
+    const size_t before = noticed();
+    ASSERT_EQ(init({"preview_fb"}), 0);
+    while (noticed() < before + 2) std::this_thread::yield();  // both pipelines
     ASSERT_EQ(manager->setEnableVYNPipeline("pipeline_video", true), 0);
     window = standin::newWindow();
-    for (int frame = 1; frame <= 2; ++frame) {
+    for (int frame = 1; frame <= 6; ++frame) {
         ASSERT_EQ(sendVideo(frame, window), 0);
         EXPECT_EQ(answer().message, kResult);
-        EXPECT_THAT(shown(), ElementsAre(101));
+        EXPECT_EQ(shown(), std::vector<int>(frame % 2 == 0, 101)) << frame;
     }
 }
 

@@ -61,7 +61,7 @@ static_assert(sizeof(GrfInputImage) == 1456 && offsetof(GrfInputImage, plane0) =
 
 }  // namespace android
 
-// Every library offers these.
+// Every library offers these. The handle tells whether there is an engine, whatever the start returns.
 PICTRAL_COMPANION_API int ARC_TFR_GRF_Init(void** handle, int width, int height, int logLevel);
 PICTRAL_COMPANION_API int ARC_TFR_GRF_Uninit(void** handle);
 PICTRAL_COMPANION_API int ARC_TFR_GRF_AddOneInputInfo(void* handle, android::GrfRawInfo* info,

@@ -15,10 +15,10 @@
 
 namespace android {
 
+class AlgoCaptureProcessDataInfo;
+class IVYNDeferJobGoverner;
 class VYNAlgoNode;
 class VYNAlgoPipeline;
-class VYNDeferJobGoverner;
-class AlgoCaptureProcessDataInfo;
 
 constexpr int kAlgoTableSize = 93;  // types 0 to 92
 constexpr int kAlgoTypeCount = 94;  // of the user counts
@@ -97,7 +97,7 @@ public:
                                  const std::vector<AlgoType>&) = 0;
     virtual void onDeferJobRemoved(int64_t sequence) = 0;
     virtual void onAllDeferJobsRemoved() = 0;
-    virtual void setDeferJobGoverner(VYNDeferJobGoverner*, VYNDataCallback) = 0;   // null, null at teardown
+    virtual void setDeferJobGoverner(IVYNDeferJobGoverner*, VYNDataCallback) = 0;  // null, null at teardown
     virtual void beforeUnit(pipeline::ProcPipeline*, int unit, PictralData*) = 0;  // several threads at once
     virtual void afterUnit(pipeline::ProcPipeline*, int unit, PictralData*) = 0;
     virtual void onCaptureRecord(AlgoCaptureProcessDataInfo*) = 0;

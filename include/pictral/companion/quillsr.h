@@ -43,6 +43,7 @@ static_assert(sizeof(SrFrame) == 72 && offsetof(SrFrame, format) == 32 && sizeof
 
 }  // namespace android
 
+// The handle tells whether it has started, whatever this returns.
 PICTRAL_COMPANION_API int sr_create_reference(android::SrCreate* create, void** handle);
 PICTRAL_COMPANION_API int sr_set_extention(void* handle, int id, void* value);
 // Faces: (handle, 1003, 0, 16, 131, SrFaces*, 1, null)

@@ -5,6 +5,7 @@
 
 #include <aidl/vendor/qti/hardware/camera/offlinecamera/IOfflineCameraService.h>
 #include <android/log.h>
+#include <system/graphics.h>
 
 #include <algorithm>
 #include <chrono>
@@ -189,8 +190,9 @@ private:
         const size_t room = desc.width - sizeof(uint32_t);
         const bool isCropped = mMode == RAW_TO_JPEG && (mOutput.width < mInput.width || mOutput.height < mInput.height);
         const Region region = isCropped ? cropOf(mMetadata, mInput, mOutput) : Region();
-        const auto length =
-            uint32_t(standin::writeJpeg(resized(std::move(image), region, mOutput), mMetadata, {bytes, room}));
+        const bool isDisplayP3 = int(mJob.request.configuration.streams.front().dataSpace) == HAL_DATASPACE_DISPLAY_P3;
+        const auto length = uint32_t(
+            standin::writeJpeg(resized(std::move(image), region, mOutput), mMetadata, isDisplayP3, {bytes, room}));
         const uint32_t told = claimedLength.value_or(length);
         memcpy(bytes + room, &told, sizeof(told));
         AHardwareBuffer_unlock(mJob.output.get(), nullptr);

@@ -61,7 +61,7 @@ void writeYuv(const Image& image, const BufferView& view);
 void unpackRaw(const BufferView& from, const BufferView& to, Size size);
 
 // A JPEG with the EXIF and profile segments that cameras write, or nothing when it doesn't fit. Its length.
-size_t writeJpeg(const Image& image, const camera_metadata* metadata, std::span<uint8_t> to);
+size_t writeJpeg(const Image& image, const camera_metadata* metadata, bool isDisplayP3, std::span<uint8_t> to);
 
 template <class T>
 T valueOf(const camera_metadata* metadata, uint32_t tag, T def) {

@@ -63,7 +63,7 @@ Bytes exifSegment(const Image& image, const camera_metadata* metadata) {
     return segment;
 }
 
-// ---- the colour profile: sRGB
+// ---- the colour profile: Display P3 or sRGB
 
 void big(Bytes& to, std::initializer_list<uint32_t> values) {
     for (const uint32_t value : values)
@@ -89,17 +89,17 @@ Bytes colourTag(uint32_t x, uint32_t y, uint32_t z) {
     return tag;
 }
 
-Bytes profileSegment() {
+Bytes profileSegment(bool isDisplayP3) {
     Bytes curve;
     text(curve, "para");
     big(curve, {0, 3 << 16, 0x26666, 0xF2A7, 0xD59, 0x13D0, 0xA5B});
     const std::pair<const char*, Bytes> tags[] = {
-        {"desc", nameTag("sRGB")},
+        {"desc", nameTag(isDisplayP3 ? "Display P3" : "sRGB")},
         {"cprt", nameTag("none")},
         {"wtpt", colourTag(0xF6D6, 0x10000, 0xD32D)},
-        {"rXYZ", colourTag(0x6FA2, 0x38F5, 0x390)},
-        {"gXYZ", colourTag(0x6299, 0xB785, 0x18DA)},
-        {"bXYZ", colourTag(0x24A0, 0xF84, 0xB6CF)},
+        {"rXYZ", isDisplayP3 ? colourTag(0x83DF, 0x3DBF, 0xFFFFFFBB) : colourTag(0x6FA2, 0x38F5, 0x390)},
+        {"gXYZ", isDisplayP3 ? colourTag(0x4ABF, 0xB137, 0xAB9) : colourTag(0x6299, 0xB785, 0x18DA)},
+        {"bXYZ", isDisplayP3 ? colourTag(0x2838, 0x110B, 0xC8B9) : colourTag(0x24A0, 0xF84, 0xB6CF)},
         {"rTRC", curve},
         {"gTRC", curve},
         {"bTRC", curve},
@@ -203,10 +203,10 @@ void encode(Encoder& encoder, int quality, const Bytes& exif, const Bytes& profi
 
 }  // namespace
 
-size_t writeJpeg(const Image& image, const camera_metadata* metadata, std::span<uint8_t> to) {
+size_t writeJpeg(const Image& image, const camera_metadata* metadata, bool isDisplayP3, std::span<uint8_t> to) {
     constexpr uint8_t kQuality = 95;
     const int quality = std::clamp<int>(valueOf(metadata, ANDROID_JPEG_QUALITY, kQuality), 1, 100);
-    const Bytes exif = exifSegment(image, metadata), profile = profileSegment();
+    const Bytes exif = exifSegment(image, metadata), profile = profileSegment(isDisplayP3);
     RowGroup y(image.y, 2 * DCTSIZE), cb(image.cb, DCTSIZE), cr(image.cr, DCTSIZE);
     Encoder encoder;
     encode(encoder, quality, exif, profile, y, cb, cr);

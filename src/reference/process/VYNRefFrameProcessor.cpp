@@ -4,13 +4,13 @@
 #include "base/VYNJsonParser.h"
 #include "base/VYNProperties.h"
 #include "base/VYNText.h"
-#include "model/AlgoUnitStatusMgr.h"
 #include "model/CaptureImages.h"
 #include "model/ExtensionBlocks.h"
 #include "model/Names.h"
 #include "reference/process/QuickGl.h"
 
 #include <pictral/AlgoInterface.h>
+#include <pictral/AlgoUnitStatusMgr.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VynBuffer.h>
 

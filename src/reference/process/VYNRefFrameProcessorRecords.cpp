@@ -8,7 +8,6 @@
 #include "base/VYNUtils.h"
 #include "image/AlignSamples.h"
 #include "image/RawInput.h"
-#include "model/AlgoUnitStatusMgr.h"
 #include "model/CaptureImages.h"
 #include "model/CaptureKind.h"
 #include "model/ExtensionBlocks.h"
@@ -17,6 +16,7 @@
 #include "reference/process/QuickAlgoList.h"
 
 #include <pictral/AlgoInterface.h>
+#include <pictral/AlgoUnitStatusMgr.h>
 #include <pictral/VYNCoreLog.h>
 #include <pictral/VYNCropUtils.h>
 #include <pictral/VYNMetadata.h>

@@ -67,7 +67,6 @@ void putBehind(PictralData& data, const Slaves& slaves, int base) {
     description.nativeBlock = nullptr;
 }
 
-// An older form keeps the frame itself as the last one, or the last two.
 bool isOlderForm() {
     constexpr int kOlderForm = 3;
     const auto versions = VYNJsonParser::getInts("com.kelmar.vyn.version", "");
@@ -83,6 +82,7 @@ int partnerOf(const PictralData& data, int base) {
     return half + std::clamp(base, 0, std::max(half - 1, 0));
 }
 
+// An older form keeps the frame itself as the last one, or the last two.
 void keepPartnersOnly(PictralData& data, int partner) {
     const int count = inputCount(data), half = count / 2;
     const int wanted = data.param("capture_mfnr_num", 0), masters = std::min(wanted == 0 ? 6 : wanted, count);

@@ -134,12 +134,12 @@ void Selection::prepareEngine() {
         constexpr int kInfoLevel = 2;
         int level = vynGetDebugPropInt("com.kelmar.turbo.fusion.log");
         if (level == 0 && g_vynCoreLogInfo.mask[VYN_LOG_INFO] == kAllModules) level = kInfoLevel;
-        if (library.pInit(&library.engine, width, height, level) == 0 && library.engine) {
+        library.pInit(&library.engine, width, height, level);
+        if (library.engine) {
             library.engineWidth = width;
             library.engineHeight = height;
         } else {
             VYN_LOGE(LOGIC, "no engine to choose the base frame of %dx%d", width, height);
-            library.engine = nullptr;
         }
     }
 

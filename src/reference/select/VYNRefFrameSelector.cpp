@@ -140,9 +140,9 @@ bool SuperResLibrary::open() {
         return false;
     }
     SrCreate create{1, "master", 0};
-    if (pCreateReference(&create, &reference) != 0 || !reference) {
+    pCreateReference(&create, &reference);
+    if (!reference) {
         VYN_LOGE(LOGIC, "%s has no engine", kPath);
-        reference = nullptr;
         return false;
     }
     pLibHandle = std::move(library);

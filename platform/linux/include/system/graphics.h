@@ -19,4 +19,5 @@ enum {
 enum android_dataspace_t : int32_t {
     HAL_DATASPACE_UNKNOWN = 0,
     HAL_DATASPACE_V0_JFIF = 0x08C20000,
+    HAL_DATASPACE_DISPLAY_P3 = 0x088A0000,
 };

@@ -11,7 +11,7 @@ namespace android {
 
 // Knows which algorithms are initialised and how each is released. The mutex is held while release functions run: take
 // nothing of the capture-mode manager inside it.
-class AlgoUnitStatusMgr {
+class PICTRAL_API AlgoUnitStatusMgr {
 public:
     using UninitFunc = int (*)(PictralData*);
     struct OneAlgo {
