@@ -143,9 +143,9 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
             forgetHistoryLocked();
         }
         countLiveCapture();
-    } else if (status == RT_JOB_LATE) {
+    } else if (status == RT_JOB_WITHOUT_START) {
         countLiveCapture();
-    } else if (status == RT_JOB_LATE_REFUSED) {
+    } else if (status == RT_JOB_WITHOUT_START_REFUSED) {
         forgetLiveCapture();
     } else if (status == RT_JOB_ENDED || status == RT_JOB_REFUSED) {
         if (concernsAnotherCapture(params)) return;
