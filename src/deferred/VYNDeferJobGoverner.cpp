@@ -97,11 +97,10 @@ void VYNDeferJobGoverner::stop() {
 void VYNDeferJobGoverner::putBackLeftJobs() {
     Afterwards after(*this);
     const std::lock_guard lock(mJobMutex);
-    for (const JobPtr& job : mExecuteJobs) {
-        mpVYNIOController->markJob(job->getJobInfo(), false);
+    for (const JobPtr& job : Jobs(mExecuteJobs)) {
+        removeExecutingLocked(job);
         if (job->getJobState() != DEFER_JOB_CANCELED) saveCacheJobLocked(job, after);
     }
-    mExecuteJobs.clear();
 }
 
 VYNDeferJobGoverner::Afterwards::~Afterwards() {
