@@ -7,6 +7,8 @@
 
 #include <pictral/VynBuffer.h>
 
+#include <gmock/gmock.h>
+
 #include <cxxabi.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -337,6 +339,33 @@ TEST_F(KilledProcesses, KeepNoPhotoWaitingForEver) {
     process([&] { finish(1); });
     process([&] { finish(1), finish(1); });
     EXPECT_EQ(gone, (std::set<int64_t>{1, 2, 3}));
+}
+
+// The client decides what becomes of the photos: one that it says it could not save waits for another process.
+TEST_F(KilledProcesses, MayLackTheAlgorithms) {
+    EXPECT_TRUE(runProcess({}, [&] {
+        open();
+        for (const int64_t identity : {1, 2}) storeMarked(identity);
+    }));
+    EXPECT_TRUE(runProcess({}, [&] {
+        std::filesystem::remove(phone.path("/odm/lib64/libquillalgos.so"));
+        open();
+        for (const int64_t identity : {2, 1}) {
+            command(START);
+            Pairs failure = told(FAILED).at(0);
+            if (failure["identity"] != std::to_string(identity) ||
+                failure["failed_reason"] != "REASON_PROCESS_DEFERJOB_FAILED")
+                note(BROKEN, identity);
+            KV params = id(identity);
+            if (identity == 2) params.push_back({"defer_job_app_save_fail", "no picture"});
+            command(FINISH, params);
+        }
+        settle();
+    }));
+    EXPECT_THAT(folders(), testing::ElementsAre("job_0_0_2"));
+    phone.library("/odm/lib64/libquillalgos.so", testalgos::kFile);
+    EXPECT_TRUE(runProcess({}, [&] { open(), finish(1); }));
+    EXPECT_EQ(gone, std::set<int64_t>{2});
 }
 
 // Its threads go on until it is gone, when the library's own objects are gone already.
