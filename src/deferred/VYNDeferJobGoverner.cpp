@@ -97,11 +97,10 @@ void VYNDeferJobGoverner::stop() {
 void VYNDeferJobGoverner::putBackLeftJobs() {
     Afterwards after(*this);
     const std::lock_guard lock(mJobMutex);
-    for (const JobPtr& job : mExecuteJobs) {
-        mpVYNIOController->markJob(job->getJobInfo(), false);
+    for (const JobPtr& job : Jobs(mExecuteJobs)) {
+        removeExecutingLocked(job);
         if (job->getJobState() != DEFER_JOB_CANCELED) saveCacheJobLocked(job, after);
     }
-    mExecuteJobs.clear();
 }
 
 VYNDeferJobGoverner::Afterwards::~Afterwards() {
@@ -143,9 +142,9 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
             forgetHistoryLocked();
         }
         countLiveCapture();
-    } else if (status == RT_JOB_LATE) {
+    } else if (status == RT_JOB_WITHOUT_START) {
         countLiveCapture();
-    } else if (status == RT_JOB_LATE_REFUSED) {
+    } else if (status == RT_JOB_WITHOUT_START_REFUSED) {
         forgetLiveCapture();
     } else if (status == RT_JOB_ENDED || status == RT_JOB_REFUSED) {
         if (concernsAnotherCapture(params)) return;

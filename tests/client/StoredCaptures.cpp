@@ -1193,13 +1193,23 @@ TEST_F(StoredCaptures, PauseAfterTheWholeBurst) {
     EXPECT_EQ(seen, (std::set<int64_t>{1, 3}));
 }
 
-TEST_F(StoredCaptures, ThatCannotBeReadNowComeAfterTheOthers) {
-    for (const int64_t identity : {1, 2}) store(identity);
+// One that can't be read now, and one whose picture the client could not save.
+TEST_F(StoredCaptures, ThatFailedLeaveTheTurnToTheOthers) {
+    for (const int64_t identity : {1, 2, 3}) store(identity);
     settle();
-    standin::failAllocations(0, 1);
-    EXPECT_EQ(command(START), 0);
-    EXPECT_EQ(told(FAILED).at(0)["identity"], "2");
-    for (const int64_t identity : {1, 2}) {
+    for (const int64_t identity : {3, 2, 1, 3, 2, 1}) {
+        SCOPED_TRACE(identity);
+        const bool isReadable = identity == 2;
+        if (!isReadable) standin::failAllocations(0, 1);
+        EXPECT_EQ(command(START), 0);
+        if (isReadable) {
+            EXPECT_EQ(result().identity, identity);
+            EXPECT_EQ(command(FINISH, {{"identity", "2"}, {"defer_job_app_save_fail", "no space"}}), 0);
+        } else {
+            EXPECT_EQ(told(FAILED).at(0)["identity"], std::to_string(identity));
+        }
+    }
+    for (const int64_t identity : {3, 2, 1}) {
         EXPECT_EQ(command(START), 0);
         EXPECT_EQ(result().identity, identity);
         EXPECT_EQ(command(FINISH, id(identity)), 0);
