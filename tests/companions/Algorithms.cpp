@@ -13,11 +13,14 @@
 #include <standin.h>
 #include <system/camera_metadata.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <new>
 #include <string>
@@ -233,25 +236,29 @@ TEST(Algorithms, BracketsKeepFineLines) {
     for (const int y : {201, 202, 203}) EXPECT_NEAR(picture.luma(300, y), lines(1)(300, y).luma, 15) << y;
 }
 
-// The first frame is the usual exposure. What moves in the others or leaves them looks as if it had stood still.
+// A picture of three frames, the first of which is the usual exposure.
+std::unique_ptr<PictralData> fusedBracket(const std::function<Scene(int frame, float exposure)>& exposed) {
+    constexpr int kEvs[] = {0, -12, 6};
+    std::vector<AHardwareBuffer*> images;
+    for (int i = 0; i < 3; ++i) images.push_back(draw(exposed(i, std::exp2(kEvs[i] / 6.f)), 1, i + 1));
+    auto record = recordOf(images);
+    for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = kEvs[i];
+    EXPECT_EQ(words(ALGO_TYPE_HDR).process(record.get()), 0);
+    return record;
+}
+constexpr Pose kHand[] = {{}, {14, -9, 0.002f}, {-12, 8, -0.002f}};
+
+// What moves in the other frames or leaves them looks as if it had stood still.
 TEST(Algorithms, BracketsShowWhatMovesOnceAndTheirBordersInFull) {
-    constexpr int kEvs[] = {0, -12, 6}, kBalls[] = {100, 180, 240};
-    constexpr Pose kHand[] = {{}, {14, -9, 0.002f}, {-12, 8, -0.002f}};
-    const auto fused = [&](const std::function<Scene(int frame)>& sceneOf) {
-        std::vector<AHardwareBuffer*> images;
-        for (int i = 0; i < 3; ++i) {
-            const float factor = std::exp2(kEvs[i] / 6.f / 2.2f);
-            const auto exposed = [=, scene = sceneOf(i)](float x, float y) {
+    constexpr int kBalls[] = {100, 180, 240};
+    const auto fused = [](const std::function<Scene(int frame)>& sceneOf) {
+        return fusedBracket([&](int i, float exposure) {
+            return [factor = std::pow(exposure, 1 / 2.2f), scene = sceneOf(i)](float x, float y) {
                 const Samples samples = scene(x, y);
                 const auto chroma = [&](int i) { return 128 + factor * (samples.chroma[i] - 128); };
                 return Samples{factor * samples.luma, {chroma(0), chroma(1)}};
             };
-            images.push_back(draw(exposed, 1, i + 1));
-        }
-        auto record = recordOf(images);
-        for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = kEvs[i];
-        EXPECT_EQ(words(ALGO_TYPE_HDR).process(record.get()), 0);
-        return record;
+        });
     };
     // The root of the mean square of the differences.
     const auto error = [&](const Area& area, const std::function<Scene(int frame)>& sceneOf) {
@@ -276,6 +283,66 @@ TEST(Algorithms, BracketsShowWhatMovesOnceAndTheirBordersInFull) {
     const auto shaken = [&](int i) { return kHand[i](stillScene); };
     for (const Area& border : {Area{440, 0, 600, 9}, Area{440, 471, 600, 480}})
         EXPECT_LT(error(border, shaken), 4) << border.left << ", " << border.top;
+}
+
+// Only the darker frame sees how bright the sky is. Whoever wears orange is as bright as the wall, and in the brighter
+// frame partly white.
+TEST(Algorithms, BracketsOfBrightScenesLookAsIfNothingHadMoved) {
+    using Light = std::array<float, 3>;  // red, green, blue; 1 is white in the usual exposure
+    using Place = std::function<Light(float x, float y)>;
+    constexpr Light kBark{0.03f, 0.03f, 0.02f}, kOrange{0.9f, 0.3f, 0.03f};
+    const Place whiteSky = [](float x, float y) {
+        const float cloud = 1 + 0.2f * std::sin(x * 0.02f) * std::sin(y * 0.03f);
+        return Light{1.6f * cloud, 1.9f * cloud, 2.4f * cloud};
+    };
+    const Place blueSky = [](float, float y) { return Light{0.3f + y / 4000, 0.6f + y / 4000, 1.6f}; };
+    const Place wall = [](float, float) { return Light{0.38f, 0.38f, 0.38f}; };
+    const Place branches = [&](float x, float y) {
+        constexpr struct {
+            float x, slope, width;
+        } kBranches[] = {{60, 0.3f, 7},  {130, -0.2f, 4}, {190, 0.7f, 5}, {330, -0.5f, 8},
+                         {360, 0.4f, 4}, {520, -0.9f, 6}, {560, 0.1f, 5}};
+        const bool isOne = std::any_of(std::begin(kBranches), std::end(kBranches), [&](const auto& branch) {
+            return std::abs(x - branch.x - branch.slope * y) < branch.width / 2;
+        });
+        return isOne ? kBark : whiteSky(x, y);
+    };
+    const struct {
+        const char* what;
+        Place background;
+        Light clothes;
+        bool isHandHeld;
+    } cases[] = {{"branches", branches, {}, true},
+                 {"white sky", whiteSky, {0.05f, 0.04f, 0.1f}, false},
+                 {"blue sky", blueSky, {0.05f, 0.04f, 0.1f}, false},
+                 {"orange", wall, kOrange, false}};
+    for (const auto& [what, background, clothes, isHandHeld] : cases) {
+        const auto lightAt = [&, &background = background, &clothes = clothes, isWalking = !isHandHeld](
+                                 float x, float y, float walked) {
+            if (y > 400) return Light{0.1f, 0.1f + 0.05f * std::sin(0.0005f * x * x + 0.1f * y), 0.05f};
+            return isWalking && y > 200 && std::abs(x - 300 - walked) < 25 ? clothes : background(x, y);
+        };
+        const auto fused = [&, &isHandHeld = isHandHeld](bool isStill) {
+            return fusedBracket([&, isStill](int i, float exposure) {
+                constexpr float kWalked[] = {0, 90, -30};
+                const Scene scene = [&lightAt, exposure, walked = isStill ? 0 : kWalked[i]](float x, float y) {
+                    Light signal = lightAt(x, y, walked);
+                    for (float& colour : signal) colour = 255 * std::pow(std::min(colour * exposure, 1.f), 1 / 2.2f);
+                    const float luma = 0.299f * signal[0] + 0.587f * signal[1] + 0.114f * signal[2];
+                    return Samples{luma, {128 + 0.713f * (signal[0] - luma), 128 + 0.564f * (signal[2] - luma)}};
+                };
+                return isHandHeld && !isStill ? kHand[i](scene) : scene;
+            });
+        };
+        const auto moved = fused(false), still = fused(true);
+        const Pixels found(moved->vynInputBuff[0].imageBuffer), wanted(still->vynInputBuff[0].imageBuffer);
+        const float differs = meanOf({0, 0, kWidth, kHeight}, [&](int x, int y) {
+            const float luma = found.luma(x, y) - wanted.luma(x, y);
+            const float red = found.chroma(0, x / 2, y / 2) - wanted.chroma(0, x / 2, y / 2);
+            return std::max(std::abs(luma), std::abs(red)) > 10;
+        });
+        EXPECT_LT(differs, 0.01f) << what;
+    }
 }
 
 TEST(Algorithms, BracketsLeaveOutFramesOfAnotherSize) {
