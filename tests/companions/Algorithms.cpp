@@ -23,6 +23,7 @@
 #include <functional>
 #include <memory>
 #include <new>
+#include <random>
 #include <string>
 #include <utility>
 #include <vector>
@@ -370,6 +371,32 @@ TEST(Algorithms, DenoisingKeepsEdges) {
         EXPECT_LT(colourNoiseOf(Pixels(image)), 0.3f * colourNoise);
         EXPECT_LT(edgeOf(Pixels(image)).width, before.width + 0.3f);
         EXPECT_GT(patternIn(Pixels(image)), 0.8f);
+    }
+}
+
+// The colours of sunlight turn white one after the other. Nothing in the second picture is nearly as bright as its
+// window.
+TEST(Algorithms, DenoisingCleansWhatIsBesideWhite) {
+    const std::function<float(float x)> sunlight = [](float x) { return 380 - 0.4f * x; };
+    const std::function<float(float x)> window = [](float x) { return x < 320 ? 600.f : 100.f; };
+    for (const auto& [light, area] :
+         {std::pair(sunlight, Area{270, 40, 340, 440}), {window, Area{400, 40, 600, 440}}}) {
+        const Scene seen = [&light = light, random = std::mt19937(1)](float x, float) mutable {
+            std::normal_distribution<float> grain(0, kNoise);
+            const auto colour = [&](float part) { return std::min(part * light(x) + grain(random), 255.f); };
+            return Samples{0.299f * colour(1) + 0.587f * colour(0.95f) + 0.114f * colour(0.83f), {128, 128}};
+        };
+        auto record = recordOf({draw(seen, 0)});
+        const auto grain = [&, &area = area] {
+            const Pixels picture(record->vynInputBuff[0].imageBuffer);
+            return std::sqrt(meanOf(area, [&](int x, int y) {
+                const float change = picture.luma(x, y) - picture.luma(x, y + 1);
+                return change * change / 2;
+            }));
+        };
+        const float before = grain();
+        ASSERT_EQ(words(ALGO_TYPE_LPNR).process(record.get()), 0);
+        EXPECT_LT(grain(), 0.25f * before) << light(area.left);
     }
 }
 
