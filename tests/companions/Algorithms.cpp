@@ -573,6 +573,25 @@ TEST(Algorithms, RawImagesAreDeveloped) {
     EXPECT_EQ(picture->vynInputBuff[0].imageBuffer, image);
 }
 
+// A grey wall around a lamp, at whose light the sensor is full.
+TEST(Algorithms, RawImagesHaveNoColoursAroundOverexposedParts) {
+    AHardwareBuffer* const raw = newImage(kRaw16, 256, 64);
+    {
+        const PlaneLock lock(raw, kLockReadWrite);
+        for (int y = 0; y < 64; ++y)
+            for (int x = 0; x < 256; ++x) {
+                const float light = (x >= 100 && x < 160 ? 4 : 0.3f) / ((x + y) % 2 ? 1 : y % 2 ? 1.8f : 2);
+                reinterpret_cast<uint16_t*>(lock.planes.planes[0].data + y * lock.planes.planes[0].rowStride)[x] =
+                    static_cast<uint16_t>(64 + 959 * std::min(light, 1.f));
+            }
+    }
+    auto record = recordOf({raw});
+    ASSERT_EQ(words(ALGO_TYPE_RAW2YUV).process(record.get()), 0);
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    for (int x = 40; x < 90; ++x)
+        for (const int i : {0, 1}) EXPECT_NEAR(picture.chroma(i, x, 16), 128, 16) << x;
+}
+
 TEST(Algorithms, QuickPicturesShowThePartThatIsWanted) {
     const standin::Phone phone;
     phone.library("/odm/lib64/libquillyuv.so", COMPANIONS_DIR "/libquillyuv.so");
