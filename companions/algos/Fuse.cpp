@@ -203,17 +203,23 @@ FloatImage doubled(const FloatImage& half, int width, int height) {
 
 // By how much a frame and the base contradict each other on the light of a colour: 0 while both may be right. White may
 // be any light above, and black any below.
-float contradiction(float own, float base, const Tones& tones, float top) {
+float contradiction(float own, float base, const Tones& tones, float doubt, float top) {
     constexpr float kBlack = 0.05f, kWhite = 0.94f, kDoubt = 0.01f;
     const float least = own < kBlack * top ? 0 : tones(own - kDoubt * top);
     const float most = own > kWhite * top ? top : tones(own + kDoubt * top);
     const float baseLeast = base < kBlack * top ? 0 : base;
     const float baseMost = base > kWhite * top ? top : base;
-    return std::max(0.f, least - baseMost) - std::max(0.f, baseLeast - most);
+    return std::max(0.f, least - baseMost - doubt) - std::max(0.f, baseLeast - most - doubt);
 }
 
 std::array<float, 3> coloursAt(const Exposure& exposure, int x, int y) {
     return coloursOf(exposure.luma.row(y)[x], exposure.chroma[0].row(y)[x], exposure.chroma[1].row(y)[x]);
+}
+
+// Cameras mix colours after the brightest was cut off, so beside a white one the others are only roughly right.
+float doubtOf(float colour, float brightest, float top) {
+    constexpr float kMost = 0.3f;
+    return kMost * top * (whiteness(brightest / top) - whiteness(colour / top));
 }
 
 // Of red, green and blue, as parts of white.
@@ -225,8 +231,12 @@ Contradictions contradictions(const Exposure& own, const Exposure& base, float t
     forRows(height, [&](int y) {
         for (int x = 0; x < width; ++x) {
             const auto colours = coloursAt(own, x, y), baseColours = coloursAt(base, x, y);
-            for (int i = 0; i < 3; ++i)
-                found[i].row(y)[x] = contradiction(colours[i], baseColours[i], own.tones, top) / top;
+            const float brightest = std::ranges::max(colours), baseBrightest = std::ranges::max(baseColours);
+            for (int i = 0; i < 3; ++i) {
+                const float doubt =
+                    std::max(doubtOf(colours[i], brightest, top), doubtOf(baseColours[i], baseBrightest, top));
+                found[i].row(y)[x] = contradiction(colours[i], baseColours[i], own.tones, doubt, top) / top;
+            }
         }
     });
     return found;
@@ -497,7 +507,7 @@ bool fuse(const std::vector<Picture>& frames, const std::vector<float>& light, s
         }
         exposure.luma = halvedInParts(warpedLuma(exposure));
         findColours(exposure, neutral);
-        exposure.same = FloatImage(exposure.luma.width(), exposure.luma.height(), 1);
+        if (i == base) exposure.same = FloatImage(exposure.luma.width(), exposure.luma.height(), 1);
     }
     for (size_t i = 0; i < frames.size(); ++i) {
         if (stop()) return false;

@@ -286,10 +286,33 @@ TEST(Algorithms, BracketsShowWhatMovesOnceAndTheirBordersInFull) {
         EXPECT_LT(error(border, shaken), 4) << border.left << ", " << border.top;
 }
 
+using Light = std::array<float, 3>;  // red, green, blue; 1 is white in the usual exposure
+
+// As a camera shows it that makes colours stronger, from 1 on.
+Samples shown(Light light, float exposure, float strength = 1) {
+    for (float& colour : light) colour = std::min(colour * exposure, 1.f);
+    const float grey = (light[0] + light[1] + light[2]) / 3;
+    for (float& colour : light)
+        colour = 255 * std::pow(std::clamp(grey + strength * (colour - grey), 0.f, 1.f), 1 / 2.2f);
+    const float luma = 0.299f * light[0] + 0.587f * light[1] + 0.114f * light[2];
+    return {luma, {128 + 0.713f * (light[0] - luma), 128 + 0.564f * (light[2] - luma)}};
+}
+
+// Where red is cut off, the camera turns orange to yellow.
+TEST(Algorithms, BracketsKeepTheColoursOfBrightThings) {
+    const auto record = fusedBracket([](int, float exposure) {
+        return [exposure](float x, float y) {
+            const bool isFruit = std::hypot(x - 320, y - 240) < 60;
+            return shown(isFruit ? Light{4, 0.7f, 0.05f} : Light{x / 320, x / 320, x / 320}, exposure, 1.3f);
+        };
+    });
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    EXPECT_GT(meanOf({145, 105, 175, 135}, [&](int x, int y) { return picture.chroma(0, x, y); }), 128 + 60);
+}
+
 // Only the darker frame sees how bright the sky is. Whoever wears orange is as bright as the wall, and in the brighter
 // frame partly white.
 TEST(Algorithms, BracketsOfBrightScenesLookAsIfNothingHadMoved) {
-    using Light = std::array<float, 3>;  // red, green, blue; 1 is white in the usual exposure
     using Place = std::function<Light(float x, float y)>;
     constexpr Light kBark{0.03f, 0.03f, 0.02f}, kOrange{0.9f, 0.3f, 0.03f};
     const Place whiteSky = [](float x, float y) {
@@ -327,10 +350,7 @@ TEST(Algorithms, BracketsOfBrightScenesLookAsIfNothingHadMoved) {
             return fusedBracket([&, isStill](int i, float exposure) {
                 constexpr float kWalked[] = {0, 90, -30};
                 const Scene scene = [&lightAt, exposure, walked = isStill ? 0 : kWalked[i]](float x, float y) {
-                    Light signal = lightAt(x, y, walked);
-                    for (float& colour : signal) colour = 255 * std::pow(std::min(colour * exposure, 1.f), 1 / 2.2f);
-                    const float luma = 0.299f * signal[0] + 0.587f * signal[1] + 0.114f * signal[2];
-                    return Samples{luma, {128 + 0.713f * (signal[0] - luma), 128 + 0.564f * (signal[2] - luma)}};
+                    return shown(lightAt(x, y, walked), exposure);
                 };
                 return isHandHeld && !isStill ? kHand[i](scene) : scene;
             });
