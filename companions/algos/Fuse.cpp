@@ -196,8 +196,10 @@ FloatImage inverse(FloatImage image) {
 
 FloatImage doubled(const FloatImage& half, int width, int height) {
     FloatImage image(width, height);
-    std::vector<float> mixed;
-    for (int y = 0; y < height; ++y) doubleRow(half, y, width, mixed, image.row(y));
+    forRows(height, [&](int y) {
+        std::vector<float> mixed;
+        doubleRow(half, y, width, mixed, image.row(y));
+    });
     return image;
 }
 
