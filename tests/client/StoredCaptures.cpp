@@ -1275,6 +1275,59 @@ TEST_F(StoredCaptures, LeaveTheManagerToTheClientWhenACompanionCancelsNothing) {
     EXPECT_EQ(command(FINISH, id(1)), 0);
 }
 
+TEST_F(StoredCaptures, LeaveTheClientItsCaptureWhenACompanionNamesNone) {
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    const KV params = capture(2, 1), none;
+    ASSERT_EQ(start(params), 0);
+    ASSERT_EQ(add(params, image(1)), 0);
+    slogan_info_v watermark;
+    EXPECT_EQ(governor.sendCancelProcess(none, {}), -1);
+    EXPECT_EQ(governor.sendProcessImages(none, {image_info_t{}}, {}, watermark, 0), -1);
+    EXPECT_EQ(request(params), 0);
+    EXPECT_EQ(result().message, PICTURE);
+}
+
+// A refused call would leave it open, and background jobs waiting for its end.
+TEST_F(StoredCaptures, LeaveNoCaptureOfACompanionOpen) {
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    slogan_info_v watermark;
+    for (const bool isCancelled : {false, true}) {
+        ASSERT_EQ(governor.sendStartCapture(capture(2, 1), 0), 0);
+        ASSERT_EQ(add(capture(2, 1), image(1)), 0);
+        if (isCancelled)
+            EXPECT_EQ(governor.sendCancelProcess(capture(3, 1), {}), -1);
+        else
+            EXPECT_EQ(governor.sendProcessImages(capture(2, 1), {}, {"vyn_algo_mfll"}, watermark, 0), -1);
+        EXPECT_EQ(result().message, NO_PICTURE);
+    }
+}
+
+// They count as live ones, behind which a stored one may pause.
+TEST_F(StoredCaptures, PauseAfterThoseOfCompanions) {
+    store(1);
+    settle();
+    std::promise<void> isReplayed, isPaused;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     if (data->identity != 1) return 0;
+                     isReplayed.set_value();
+                     isPaused.get_future().wait();
+                     return 0;
+                 }});
+    EXPECT_EQ(command(START, id(1)), 0);
+    isReplayed.get_future().wait();
+    const KV params = capture(2, 1);
+    const image_info_t only = image(1);
+    slogan_info_v watermark;
+    ASSERT_EQ(control().governor.load()->sendStartCapture(params, 0), 0);
+    ASSERT_EQ(add(params, only), 0);
+    EXPECT_EQ(control().governor.load()->sendProcessImages(params, {only}, {"vyn_algo_mfll"}, watermark, 0), 0);
+    EXPECT_EQ(command(PAUSE), 0);
+    isPaused.set_value();
+    std::set<int64_t> seen;
+    for (const Result& picture : results(2)) seen.insert(picture.identity);
+    EXPECT_EQ(seen, (std::set<int64_t>{1, 2}));
+}
+
 TEST_F(StoredCaptures, AreProcessedWhileOthersAreTaken) {
     constexpr int kCaptures = 40;
     std::mutex mutex;
