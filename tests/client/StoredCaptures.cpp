@@ -1302,6 +1302,59 @@ TEST_F(StoredCaptures, LeaveNoCaptureOfACompanionOpen) {
     }
 }
 
+// Cameras go on delivering after the client's last capture.
+TEST_F(StoredCaptures, KeepLateLiveFramesOutOfThoseOfCompanions) {
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    std::atomic<bool> done{false};
+    std::thread camera([&] {
+        const KV late = capture(1, 3);
+        for (int64_t id = 1000; !done; ++id) {
+            EXPECT_EQ(frame(late, id, 200), -1);
+            EXPECT_EQ(request(late), -1);
+        }
+    });
+    slogan_info_v watermark;
+    for (int i = 0; i < 30; ++i) {
+        const KV params = capture(50 + i, 1);
+        const image_info_t only = image(1);
+        EXPECT_EQ(governor.sendStartCapture(params, 0), 0);
+        EXPECT_EQ(add(params, only), 0);
+        EXPECT_EQ(governor.sendProcessImages(params, {only}, {"vyn_algo_mfll"}, watermark, 0), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+    }
+    done = true;
+    camera.join();
+}
+
+// The client may request a second stage meanwhile.
+TEST_F(StoredCaptures, StayOutOfTheWayOfCompanionsBesideASecondStage) {
+    configure({"com.kelmar.vyn.support.reprocess"});
+    deinit();
+    mode = "professional";
+    algos = "vyn_algo_supernight";
+    init();
+    store(1);
+    take(2, 1);
+    EXPECT_EQ(result().identity, 2);
+    settle();
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    const KV params = capture(3, 1);
+    const image_info_t only = image(3);
+    EXPECT_EQ(governor.sendStartCapture(params, 0), 0);
+    EXPECT_EQ(frame(capture(2, 1), 2), 0);
+    EXPECT_EQ(request(capture(2, 1)), 0);
+    EXPECT_EQ(command(START, id(1)), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(add(params, only), 0);
+    slogan_info_v watermark;
+    EXPECT_EQ(governor.sendProcessImages(params, {only}, {"vyn_algo_supernight"}, watermark, 0), 0);
+    std::set<int64_t> seen;
+    for (const Result& picture : results(3)) seen.insert(picture.identity);
+    EXPECT_EQ(seen, (std::set<int64_t>{1, 2, 3}));
+}
+
 // They count as live ones, behind which a stored one may pause.
 TEST_F(StoredCaptures, PauseAfterThoseOfCompanions) {
     store(1);
