@@ -164,6 +164,33 @@ TEST_F(StoredCaptures, ComeAgainUntilTheyAreConfirmed) {
     EXPECT_EQ(command(START), 1);
 }
 
+// Algorithms work in place on the first frame: that which came first, or that with the lowest number.
+TEST_F(StoredCaptures, ComeAgainAsTheyWereThoughFramesCameOutOfOrder) {
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR}) {
+        SCOPED_TRACE(type);
+        deinit();
+        algos = type == ALGO_TYPE_MFLL ? "vyn_algo_mfll" : "vyn_algo_mfnr";
+        init();
+        control().on(PROCESS, type, {.run = [](PictralData* record) {
+                         const PlaneLock lock(record->vynInputBuff[0].imageBuffer, kLockReadWrite);
+                         lock.planes.planes[0].data[0] += 40;
+                         return 0;
+                     }});
+        const KV params = later(7, 3);
+        ASSERT_EQ(start(params), 0);
+        for (const int i : {2, 1, 3}) ASSERT_EQ(frame(params, i), 0);
+        ASSERT_EQ(request(params), 0);
+        std::set<int> seen;
+        for (const char* failure : {"no space", ""}) {
+            EXPECT_EQ(command(START, id(7)), 0);
+            seen.insert(result().brightness);
+            EXPECT_EQ(command(FINISH, {{"identity", "7"}, {"defer_job_app_save_fail", failure}}), 0);
+        }
+        EXPECT_EQ(seen.size(), 1u) << *seen.begin() << " and " << *seen.rbegin();
+        control().on(PROCESS, type, {});
+    }
+}
+
 // The client could not save the picture, and starts the job while the first replay still delivers it.
 TEST_F(StoredCaptures, ComeAgainWhileTheyAreDelivered) {
     configure({kParallelJobs});
