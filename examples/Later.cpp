@@ -14,10 +14,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <deque>
 #include <filesystem>
 #include <iterator>
@@ -131,14 +133,17 @@ std::optional<News> takeNews(bool waits) {
     return news;
 }
 
+std::filesystem::path storeFolder() {
+    KV answer;
+    camVynExcuteDeferJob(DJ_CMD_GET_STORAGE_PATH, {}, answer);
+    return onPhone(find(answer, "defer_job_storage_path"));
+}
+
 // The burst's folder; empty when it is gone, perhaps because another process has finished the burst. A damaged one
 // stays: it may be one that another process is still writing.
 std::string folderOf(const std::string& identity) {
-    KV answer;
-    camVynExcuteDeferJob(DJ_CMD_GET_STORAGE_PATH, {}, answer);
-    const std::string store = onPhone(find(answer, "defer_job_storage_path"));
     std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(store, error))
+    for (const auto& entry : std::filesystem::directory_iterator(storeFolder(), error))
         if (entry.path().filename().string().ends_with("_" + identity)) return entry.path();
     return "";
 }
@@ -158,6 +163,21 @@ bool tellFailure(const News& news) {
         fprintf(stderr, "It is damaged. Unless another process is still writing it, its folder may be removed: %s\n",
                 folder.c_str());
     return false;
+}
+
+// Why the store has no place for a file of this size; empty when it has one.
+std::string refusalOfStore(int64_t size) {
+    const std::filesystem::path folder = storeFolder(), file = folder / ("pictral-" + std::to_string(getpid()));
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    if (error) return error.message();
+    const int fd = open(file.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
+    const int reason = fd < 0 ? errno : posix_fallocate(fd, 0, size);
+    if (fd >= 0) {
+        close(fd);
+        unlink(file.c_str());
+    }
+    return reason == 0 ? "" : strerror(reason);
 }
 
 void openLibrary() { camVynCreate(nullptr, onNews, nullptr, 0, {{"key_vyn_version", "VYNVersion6"}}); }
@@ -231,10 +251,13 @@ int storeForLater(const Burst& burst, const Options& options) {
     do failure = takeNews(false);
     while (failure && failure->identity != std::to_string(identity));  // older bursts are told of by finish
     if (!isTaken || failure || ask(DJ_CMD_HAS_CACHE) != 0) {
-        fprintf(stderr, "The burst could not be stored. %s\n", failure ? failure->failure.c_str() : "");
         // What is there of it would take the room of the next one. For other reasons the phone may keep a copy.
         ask(DJ_CMD_DELETE, {{"identity", std::to_string(identity)}, {"delete_reason", "media_has_been_deleted"}});
         ask(DJ_CMD_FORCE_WRITE, {{"is_syn_write_disk", "1"}});
+        const PhotoSize size = burst.size();
+        std::string reason = refusalOfStore(int64_t{2} * size.width * size.height * burst.count());
+        if (reason.empty()) reason = failure ? failure->failure : "the library refused it";
+        fprintf(stderr, "The burst could not be stored in %s: %s\n", storeFolder().c_str(), reason.c_str());
         end(EXIT_FAILURE);
     }
     const std::string first = quick.empty() ? "" : writeFirstPicture(std::to_string(identity), options);
@@ -251,6 +274,10 @@ int finish(const std::vector<std::string>& arguments) {
     }
     if (!canWrite(nameOf("0", options->output))) return EXIT_FAILURE;
     openLibrary();
+    if (const std::string store = storeFolder(); access(store.c_str(), R_OK | X_OK) != 0 && errno != ENOENT) {
+        perror(store.c_str());
+        end(EXIT_FAILURE);
+    }
     ask(DJ_CMD_IS_EXIST);  // reads the store, and tells of bursts that are of no use
     bool isGood = true;
     while (const std::optional<News> news = takeNews(false)) isGood &= tellFailure(*news);
@@ -264,8 +291,6 @@ int finish(const std::vector<std::string>& arguments) {
         if (news.result.hasPicture()) break;  // nor would the others find a place
         if (news.failure.empty())
             fprintf(stderr, "Burst %s stays in %s\n", news.identity.c_str(), folderOf(news.identity).c_str());
-        // Its turn comes again in another process: here it would keep the others from theirs.
-        ask(DJ_CMD_PHOTO_STATE, {{"jobs_moved_in_trash_bin", news.identity}});
         if (news.failure == kNotProcessed)
             ask(DJ_CMD_FINISH, {{"identity", news.identity}, {"defer_job_app_save_fail", news.failure}});
     }

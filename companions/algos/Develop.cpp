@@ -98,8 +98,8 @@ private:
     const Curve mCurve;
 };
 
-// Without the black level, white-balanced, 1 for white. With a pixel more on both sides, of the colour that belongs
-// there.
+// Without the black level, white-balanced, 1 for white: beyond it a pixel has no colour, and none to give to its
+// neighbours. With a pixel more on both sides, of the colour that belongs there.
 void Developer::loadLight(int y, std::vector<float>& row) const {
     const int width = mMosaic.width;
     if (y < 0) y = 1;
@@ -108,7 +108,7 @@ void Developer::loadLight(int y, std::vector<float>& row) const {
     for (int column = 0; column < 2; ++column) {
         const float black = mCamera.black[(y & 1) * 2 + column];
         const float factor = mCamera.gains[mCamera.colourAt(column, y)] / std::max(1.f, mCamera.white - black);
-        for (int x = column; x < width; x += 2) row[x + 1] = std::max(0.f, row[x + 1] - black) * factor;
+        for (int x = column; x < width; x += 2) row[x + 1] = std::clamp((row[x + 1] - black) * factor, 0.f, 1.f);
     }
     row[0] = row[2];
     row[width + 1] = row[width - 1];
@@ -155,9 +155,7 @@ void Developer::develop(int pair, const Picture& out) const {
         fillColours(y, {&light[i], &light[i + 1], &light[i + 2]}, colours);
         for (int x = 0; x < width; ++x) {
             const float* m = mCamera.colours;
-            // Beyond white a pixel has no colour.
-            const float r = std::min(colours[0][x], 1.f), g = std::min(colours[1][x], 1.f);
-            const float b = std::min(colours[2][x], 1.f);
+            const float r = colours[0][x], g = colours[1][x], b = colours[2][x];
             const float red = mCurve(m[0] * r + m[1] * g + m[2] * b), green = mCurve(m[3] * r + m[4] * g + m[5] * b);
             const float blue = mCurve(m[6] * r + m[7] * g + m[8] * b);
             luma[x] = 0.299f * red + 0.587f * green + 0.114f * blue;

@@ -30,10 +30,19 @@ FloatImage halvedInParts(const FloatImage& image) {
 
 constexpr int kShades = 256;
 
-// How bright the base shows what another frame shows in a shade: both see the same scene, so as many pixels are darker.
+// Red, green and blue.
+std::array<float, 3> coloursOf(float luma, float cr, float cb) {
+    return {luma + 1.402f * cr, luma - 0.344f * cb - 0.714f * cr, luma + 1.772f * cb};
+}
+
+// How white a signal is, as part of the largest one: where it is 1 the light may be any above.
+float whiteness(float signal) { return std::clamp((signal - 0.85f) / 0.1f, 0.f, 1.f); }
+
+// How bright the base shows a colour that another frame shows in a shade: both see the same scene, so as many are
+// darker.
 class Tones {
 public:
-    Tones(const Plane& from, const Plane& base) {
+    Tones(const Picture& from, const Picture& base) {
         const auto seen = sums(from), wanted = sums(base);
         int shade = 0;
         for (int i = 0; i < kShades; ++i) {
@@ -42,7 +51,7 @@ public:
             const float before = shade ? wanted[shade - 1] : 0, inShade = wanted[shade] - before;
             mTones[i] = (shade + (inShade > 0 ? std::clamp((middle - before) / inShade, 0.f, 1.f) : 0.5f) - 0.5f);
         }
-        mUnit = (base.top() + 1) / kShades;
+        mUnit = (base.planes[0].top() + 1) / kShades;
     }
     float operator()(float sample) const {
         const float place = std::clamp(sample / mUnit, 0.f, kShades - 1.001f);
@@ -51,14 +60,20 @@ public:
     }
 
 private:
-    static std::array<float, kShades> sums(const Plane& plane) {
+    static std::array<float, kShades> sums(const Picture& picture) {
         std::array<float, kShades> counts{};
-        std::vector<float> row(plane.width);
-        const float shades = kShades / (plane.top() + 1);
+        const Plane& luma = picture.planes[0];
+        const float neutral = (luma.top() + 1) / 2, shades = kShades / (luma.top() + 1);
+        const int half = (luma.width + 1) / 2;
+        std::vector<float> row(luma.width), red(half, neutral), blue(half, neutral);
         constexpr int kEvery = 3;  // an odd number, since fine patterns often repeat after an even one
-        for (int y = 0; y < plane.height; y += kEvery) {
-            loadRow(plane, y, 0, plane.width, row.data());
-            for (int x = 0; x < plane.width; x += kEvery) ++counts[static_cast<int>(row[x] * shades)];
+        for (int y = 0; y < luma.height; y += kEvery) {
+            loadRow(luma, y, 0, luma.width, row.data());
+            if (picture.count > 1) loadRow(picture.planes[1], y / 2, 0, half, red.data());
+            if (picture.count > 1) loadRow(picture.planes[2], y / 2, 0, half, blue.data());
+            for (int x = 0; x < luma.width; x += kEvery)
+                for (const float colour : coloursOf(row[x], red[x / 2] - neutral, blue[x / 2] - neutral))
+                    ++counts[std::clamp(static_cast<int>(colour * shades), 0, kShades - 1)];
         }
         float sum = 0;
         for (float& count : counts) count = sum += count;
@@ -83,8 +98,8 @@ public:
         for (int i = 0; i < kSteps; ++i) {
             const float signal = std::max(i, 1) / (kSteps - 1.f), usual = signal / signalOf(exposure);
             const float shown = pressed(usual * (1 + lift * std::pow(std::max(0.f, 1 - usual), 4.f)), brightest);
-            const float trust = std::clamp((0.95f - signal) / 0.1f, 0.f, 1.f);
-            mTable[i] = {shown / signal, std::max(1.f, std::pow(usual / shown, 2.2f)), exposure * trust + leastPart};
+            mTable[i] = {shown / signal, std::max(1.f, std::pow(usual / shown, 2.2f)),
+                         exposure * (1 - whiteness(signal)) + leastPart};
         }
     }
     struct Pixel {
@@ -113,11 +128,12 @@ private:
 
 struct Exposure {
     const Picture* picture;
+    Tones tones;
     Development develop;
     Field fields[2];  // of luma and of chroma
-    // In the size of the chroma: luma, red and blue, how much brighter the brightest colour is, and 0 where the frame
-    // shows something else than the base.
-    FloatImage luma, chroma[2], colour, same;
+    // In the size of the chroma: luma, red and blue, how much brighter the brightest colour is, 0 where the frame shows
+    // something else than the base, and how much of all that is not seen but taken from around; empty: nothing.
+    FloatImage luma, chroma[2], colour, same, guessed;
 };
 
 void warpedRow(const Exposure& exposure, int plane, int y, float* out) {
@@ -147,7 +163,7 @@ void findColours(Exposure& exposure, float neutral) {
             const float cr = red[x] - neutral, cb = blue[x] - neutral;
             exposure.chroma[0].row(y)[x] = cr;
             exposure.chroma[1].row(y)[x] = cb;
-            exposure.colour.row(y)[x] = std::max({1.402f * cr, 1.772f * cb, -0.344f * cb - 0.714f * cr});
+            exposure.colour.row(y)[x] = std::ranges::max(coloursOf(0, cr, cb));
         }
     });
 }
@@ -157,16 +173,18 @@ void findColours(Exposure& exposure, float neutral) {
 // The largest value around each pixel.
 FloatImage widened(const FloatImage& image, int reach) {
     FloatImage across(image.width(), image.height()), out = across;
-    for (int y = 0; y < image.height(); ++y)
+    forRows(image.height(), [&](int y) {
         for (int x = 0; x < image.width(); ++x) {
             const float* const row = image.row(y);
             across.row(y)[x] =
                 *std::max_element(row + std::max(x - reach, 0), row + std::min(x + reach + 1, image.width()));
         }
-    for (int y = 0; y < image.height(); ++y)
+    });
+    forRows(image.height(), [&](int y) {
         for (int from = std::max(y - reach, 0); from < std::min(y + reach + 1, image.height()); ++from)
             std::transform(out.row(y), out.row(y) + out.width(), across.row(from), out.row(y),
                            [](float a, float b) { return std::max(a, b); });
+    });
     return out;
 }
 
@@ -178,72 +196,85 @@ FloatImage inverse(FloatImage image) {
 
 FloatImage doubled(const FloatImage& half, int width, int height) {
     FloatImage image(width, height);
-    std::vector<float> mixed;
-    for (int y = 0; y < height; ++y) doubleRow(half, y, width, mixed, image.row(y));
+    forRows(height, [&](int y) {
+        std::vector<float> mixed;
+        doubleRow(half, y, width, mixed, image.row(y));
+    });
     return image;
 }
 
-// By how much a frame and the base contradict each other on the light of a place: 0 while both may be right. White may
+// By how much a frame and the base contradict each other on the light of a colour: 0 while both may be right. White may
 // be any light above, and black any below.
-struct Sight {
-    float luma, brightest;  // of its colours
-};
-float contradiction(const Sight& own, const Sight& base, const Tones& tones, float top) {
+float contradiction(float own, float base, const Tones& tones, float doubt, float top) {
     constexpr float kBlack = 0.05f, kWhite = 0.94f, kDoubt = 0.01f;
-    const float least = own.luma < kBlack * top ? 0 : tones(own.luma - kDoubt * top);
-    const float most = own.brightest > kWhite * top ? top : tones(own.luma + kDoubt * top);
-    const float baseLeast = base.luma < kBlack * top ? 0 : base.luma;
-    const float baseMost = base.brightest > kWhite * top ? top : base.luma;
-    return std::max(0.f, least - baseMost) - std::max(0.f, baseLeast - most);
+    const float least = own < kBlack * top ? 0 : tones(own - kDoubt * top);
+    const float most = own > kWhite * top ? top : tones(own + kDoubt * top);
+    const float baseLeast = base < kBlack * top ? 0 : base;
+    const float baseMost = base > kWhite * top ? top : base;
+    return std::max(0.f, least - baseMost - doubt) - std::max(0.f, baseLeast - most - doubt);
 }
 
-// 0 where something moved: there brightness or colours differ, and what lies between such places or beside them moved
-// along, though it may look alike.
-FloatImage compare(const Exposure& own, const Exposure& base, const Tones& tones, float top) {
-    constexpr float kBegin = 0.04f;  // of a difference that counts; twice as much surely is one
+std::array<float, 3> coloursAt(const Exposure& exposure, int x, int y) {
+    return coloursOf(exposure.luma.row(y)[x], exposure.chroma[0].row(y)[x], exposure.chroma[1].row(y)[x]);
+}
+
+// Cameras mix colours after the brightest was cut off, so beside a white one the others are only roughly right.
+float doubtOf(float colour, float brightest, float top) {
+    constexpr float kMost = 0.3f;
+    return kMost * top * (whiteness(brightest / top) - whiteness(colour / top));
+}
+
+// Of red, green and blue, as parts of white.
+using Contradictions = std::array<FloatImage, 3>;
+Contradictions contradictions(const Exposure& own, const Exposure& base, float top) {
     const int width = own.luma.width(), height = own.luma.height();
-    FloatImage differences[3];
-    for (FloatImage& difference : differences) difference = FloatImage(width, height);
+    Contradictions found;
+    for (FloatImage& colour : found) colour = FloatImage(width, height);
     forRows(height, [&](int y) {
         for (int x = 0; x < width; ++x) {
-            const float luma = own.luma.row(y)[x], baseLuma = base.luma.row(y)[x];
-            const float brightest = luma + own.colour.row(y)[x], baseBrightest = baseLuma + base.colour.row(y)[x];
-            differences[0].row(y)[x] = contradiction({luma, brightest}, {baseLuma, baseBrightest}, tones, top) / top;
-            // Colours are known where neither frame is white or black.
-            const float isSeen = std::clamp(
-                8 * std::min(std::min(luma, baseLuma) / top - 0.1f, 0.94f - std::max(brightest, baseBrightest) / top),
-                0.f, 1.f);
-            const float factor = tones(luma) / std::max(luma, 1.f);
-            for (int i = 0; i < 2; ++i)
-                differences[1 + i].row(y)[x] =
-                    isSeen * (factor * own.chroma[i].row(y)[x] - base.chroma[i].row(y)[x]) / top;
+            const auto colours = coloursAt(own, x, y), baseColours = coloursAt(base, x, y);
+            const float brightest = std::ranges::max(colours), baseBrightest = std::ranges::max(baseColours);
+            for (int i = 0; i < 3; ++i) {
+                const float doubt =
+                    std::max(doubtOf(colours[i], brightest, top), doubtOf(baseColours[i], baseBrightest, top));
+                found[i].row(y)[x] = contradiction(colours[i], baseColours[i], own.tones, doubt, top) / top;
+            }
         }
     });
-    const FloatImage fine = differences[0];
-    // In the dark smaller differences are seen, and noise is no matter: it is gone from the means below.
-    constexpr float kDark = 0.3f, kSeen = 4;
-    forRows(height, [&](int y) {
-        for (int x = 0; x < width; ++x)
-            differences[0].row(y)[x] *= 1 + kSeen * std::max(0.f, 1 - base.luma.row(y)[x] / (kDark * top));
+    return found;
+}
+
+FloatImage largest(const Contradictions& found) {
+    FloatImage image(found[0].width(), found[0].height());
+    forRows(image.height(), [&](int y) {
+        for (const FloatImage& colour : found)
+            for (int x = 0; x < image.width(); ++x)
+                image.row(y)[x] = std::max(image.row(y)[x], std::abs(colour.row(y)[x]));
     });
-    for (FloatImage& difference : differences) difference = halvedInParts(halvedInParts(difference));
-    FloatImage moved(differences[0].width(), differences[0].height());
+    return image;
+}
+
+// In the dark smaller differences are seen. Noise is no matter: it is gone from means.
+void stressDark(Contradictions& found, const FloatImage& base, float top) {
+    constexpr float kDark = 0.3f, kSeen = 4;
+    forRows(base.height(), [&](int y) {
+        for (FloatImage& colour : found)
+            for (int x = 0; x < base.width(); ++x)
+                colour.row(y)[x] *= 1 + kSeen * std::max(0.f, 1 - base.row(y)[x] / (kDark * top));
+    });
+}
+
+// 0 where something moved: there means of colours differ, and what lies between such places or beside them moved along,
+// though it may look alike.
+FloatImage unmoved(Contradictions found, int width, int height) {
+    constexpr float kBegin = 0.04f;  // of a difference that counts; twice as much surely is one
+    for (FloatImage& colour : found) colour = halvedInParts(halvedInParts(colour));
+    FloatImage moved = largest(found);
     for (int y = 0; y < moved.height(); ++y)
-        for (int x = 0; x < moved.width(); ++x)
-            for (const FloatImage& difference : differences)
-                moved.row(y)[x] =
-                    std::max(moved.row(y)[x], std::clamp(std::abs(difference.row(y)[x]) / kBegin - 1, 0.f, 1.f));
+        for (int x = 0; x < moved.width(); ++x) moved.row(y)[x] = std::clamp(moved.row(y)[x] / kBegin - 1, 0.f, 1.f);
     const int reach = std::max(2, std::max(moved.width(), moved.height()) / 40);
     const FloatImage filled = inverse(widened(inverse(widened(moved, reach + 1)), reach - 1));
-    FloatImage same = doubled(doubled(inverse(filled), (width + 1) / 2, (height + 1) / 2), width, height);
-    // Thin lines are lost in a mean.
-    constexpr float kBeginOfPixel = 0.1f;
-    forRows(height, [&](int y) {
-        for (int x = 0; x < width; ++x)
-            same.row(y)[x] =
-                std::min(same.row(y)[x], std::clamp(2 - std::abs(fine.row(y)[x]) / kBeginOfPixel, 0.f, 1.f));
-    });
-    return same;
+    return doubled(doubled(inverse(filled), (width + 1) / 2, (height + 1) / 2), width, height);
 }
 
 // How much a frame counts at a place of one of the picture's axes: nothing outside of the frame, and from its border on
@@ -265,6 +296,139 @@ void leaveOutside(Exposure& exposure) {
     });
 }
 
+float whitenessAt(const Exposure& exposure, int x, int y, float top) {
+    return whiteness((exposure.luma.row(y)[x] + exposure.colour.row(y)[x]) / top);
+}
+
+// Thin lines are lost in a mean, so each pixel has a say of its own. Where the base is white it can't stand in for the
+// frame: there all counts that may be what the base sees, even beyond the frame's border, which repeats.
+void judgePixels(Exposure& own, const Exposure& base, const FloatImage& differences, float top) {
+    constexpr float kBegin = 0.1f, kBeginInWhite = 0.05f;
+    const FloatImage around = widened(differences, 1);
+    forRows(own.same.height(), [&](int y) {
+        for (int x = 0; x < own.same.width(); ++x) {
+            float& same = own.same.row(y)[x];
+            const float inWhite = std::clamp(2 - around.row(y)[x] / kBeginInWhite, 0.f, whitenessAt(base, x, y, top));
+            same = std::min(std::max(same, inWhite), std::clamp(2 - differences.row(y)[x] / kBegin, 0.f, 1.f));
+        }
+    });
+}
+
+void compare(Exposure& own, const Exposure& base, float top) {
+    Contradictions found = contradictions(own, base, top);
+    const FloatImage differences = largest(found);
+    stressDark(found, base.luma, top);
+    own.same = unmoved(std::move(found), own.luma.width(), own.luma.height());
+    leaveOutside(own);
+    judgePixels(own, base, differences, top);
+}
+
+// ---- what is hidden
+
+// What a frame and the base show of a place, and how much is known of it.
+enum Value { LUMA, RED, BLUE, BASE_LUMA, BASE_RED, BASE_BLUE, KNOWN, VALUES };
+using Values = std::array<float, VALUES>;
+using Means = std::array<FloatImage, VALUES>;  // each times what is known
+
+Values valuesAt(const Exposure& own, const Exposure& base, int x, int y) {
+    return {own.luma.row(y)[x],
+            own.chroma[0].row(y)[x],
+            own.chroma[1].row(y)[x],
+            base.luma.row(y)[x],
+            base.chroma[0].row(y)[x],
+            base.chroma[1].row(y)[x],
+            1};
+}
+
+// Of what both show where the base is white, in half the size.
+Means meansInWhite(const Exposure& own, const Exposure& base, float top) {
+    const int width = own.luma.width(), height = own.luma.height();
+    Means means;
+    for (FloatImage& mean : means) mean = FloatImage((width + 1) / 2, (height + 1) / 2);
+    forRows(means[0].height(), [&](int row) {
+        for (int y = 2 * row; y < std::min(2 * row + 2, height); ++y)
+            for (int x = 0; x < width; ++x) {
+                const float part = own.same.row(y)[x] * whitenessAt(base, x, y, top) / 4;
+                if (part == 0) continue;
+                const Values values = valuesAt(own, base, x, y);
+                for (int i = 0; i < VALUES; ++i) means[i].row(row)[x / 2] += part * values[i];
+            }
+    });
+    return means;
+}
+
+// Places of which little is known take what lies around them.
+void spread(Means& means) {
+    constexpr int kCoarsest = 12;  // what is farther away says nothing
+    const int width = means[0].width(), height = means[0].height();
+    if (std::max(width, height) <= kCoarsest) return;
+    Means half;
+    std::transform(means.begin(), means.end(), half.begin(), halvedInParts);
+    spread(half);
+    forRows(height, [&](int y) {
+        std::vector<float> mixed, around(width), unknown(width);
+        for (int x = 0; x < width; ++x) unknown[x] = 1 - means[KNOWN].row(y)[x];
+        for (int i = 0; i < VALUES; ++i) {
+            doubleRow(half[i], y, width, mixed, around.data());
+            for (int x = 0; x < width; ++x) means[i].row(y)[x] += unknown[x] * around[x];
+        }
+    });
+}
+
+// How well a place fits to what lies around it: the base shows both in the same colours.
+float likeness(const Values& place, const Values& around, float top) {
+    constexpr float kEnough = 0.25f, kBegin = 0.04f;
+    float likeness = std::min(1.f, around[KNOWN] / kEnough);
+    for (const Value value : {BASE_LUMA, BASE_RED, BASE_BLUE})
+        likeness *= std::clamp(2 - std::abs(around[value] - place[value]) / (kBegin * top), 0.f, 1.f);
+    return likeness;
+}
+
+void guess(Exposure& own, int x, int y, const Values& around, float part) {
+    float& same = own.same.row(y)[x];
+    same += part;
+    const float guessed = own.guessed.row(y)[x] = part / same;
+    const auto blend = [&](FloatImage& image, float value) {
+        return image.row(y)[x] += guessed * (value - image.row(y)[x]);
+    };
+    blend(own.luma, around[LUMA]);
+    const float cr = blend(own.chroma[0], around[RED]), cb = blend(own.chroma[1], around[BLUE]);
+    own.colour.row(y)[x] = std::ranges::max(coloursOf(0, cr, cb));
+}
+
+// Somebody who walks through a white sky hides in the darker frame how bright it is. It is as bright as around.
+void lookBehind(Exposure& own, const Exposure& base, float top) {
+    Means means = meansInWhite(own, base, top);
+    spread(means);
+    const int width = own.luma.width(), height = own.luma.height();
+    own.guessed = FloatImage(width, height);
+    forRows(height, [&](int y) {
+        std::vector<float> mixed, rows[VALUES];
+        for (int i = 0; i < VALUES; ++i) {
+            rows[i].resize(width);
+            doubleRow(means[i], y, width, mixed, rows[i].data());
+        }
+        for (int x = 0; x < width; ++x) {
+            const float hidden = (1 - own.same.row(y)[x]) * whitenessAt(base, x, y, top), known = rows[KNOWN][x];
+            if (hidden == 0 || known == 0) continue;
+            Values around;
+            for (int i = 0; i < KNOWN; ++i) around[i] = rows[i][x] / known;
+            around[KNOWN] = known;
+            const float part = hidden * likeness(valuesAt(own, base, x, y), around, top);
+            if (part > 0) guess(own, x, y, around, part);
+        }
+    });
+}
+
+// A brighter frame gets more light: where it shows less than the base it says nothing of what the base sees.
+void neverDarker(Exposure& own, const Exposure& base) {
+    forRows(own.luma.height(), [&](int y) {
+        for (int x = 0; x < own.luma.width(); ++x)
+            own.luma.row(y)[x] =
+                std::max(own.luma.row(y)[x], base.luma.row(y)[x] + base.colour.row(y)[x] - own.colour.row(y)[x]);
+    });
+}
+
 FloatImage mapped(const Plane& plane, const Tones& tones) {
     FloatImage image(plane);
     forRows(plane.height, [&](int y) {
@@ -281,13 +445,26 @@ struct Rows {
     std::vector<float> sum, gain, total, left, own;
 };
 
+void shownRow(const Exposure& exposure, int plane, int y, float neutral, float* out) {
+    warpedRow(exposure, plane, y, out);
+    if (exposure.guessed.width() == 0) return;
+    const int shift = plane == 0, half = std::min(y >> shift, exposure.luma.height() - 1),
+              last = exposure.luma.width() - 1;
+    const float *guessed = exposure.guessed.row(half),
+                *known = (plane == 0 ? exposure.luma : exposure.chroma[plane - 1]).row(half);
+    for (int x = 0; x < exposure.picture->planes[plane].width; ++x) {
+        const int at = std::min(x >> shift, last);
+        out[x] += guessed[at] * (neutral + known[at] - out[x]);
+    }
+}
+
 // Luma is twice as large as what is known of the colours, and its neutral value is 0. What other frames can't show,
 // since something moved, the base shows in their place.
 void mix(const std::vector<Exposure>& exposures, size_t base, int plane, int y, float neutral, Rows& rows) {
     const int width = static_cast<int>(rows.sum.size()), shift = plane == 0;
     for (auto* row : {&rows.sum, &rows.gain, &rows.total, &rows.left}) std::fill(row->begin(), row->end(), 0.f);
     const auto add = [&](const Exposure& exposure, bool isBase) {
-        warpedRow(exposure, plane, y, rows.own.data());
+        shownRow(exposure, plane, y, neutral, rows.own.data());
         const int half = std::min(y >> shift, exposure.luma.height() - 1), last = exposure.luma.width() - 1;
         const float *luma = exposure.luma.row(half), *colour = exposure.colour.row(half),
                     *same = exposure.same.row(half);
@@ -324,21 +501,24 @@ bool fuse(const std::vector<Picture>& frames, const std::vector<float>& light, s
     for (size_t i = 0; i < frames.size(); ++i) {
         if (stop()) return false;
         const Development develop(*least / light[base], *most / light[base], light[i] / light[base], top);
-        Exposure& exposure = exposures.emplace_back(Exposure{&frames[i], develop, {}, {}, {}, {}, {}});
-        const Tones tones(frames[i].planes[0], luma);
+        const Tones tones(frames[i], frames[base]);
+        Exposure& exposure = exposures.emplace_back(Exposure{&frames[i], tones, develop, {}, {}, {}, {}, {}, {}});
         if (i != base) {
             exposure.fields[0] = align(pyramid, Pyramid(mapped(frames[i].planes[0], tones).plane(), true));
             exposure.fields[1] = exposure.fields[0].scaled(0.5f);
         }
         exposure.luma = halvedInParts(warpedLuma(exposure));
         findColours(exposure, neutral);
-        exposure.same = FloatImage(exposure.luma.width(), exposure.luma.height(), 1);
+        if (i == base) exposure.same = FloatImage(exposure.luma.width(), exposure.luma.height(), 1);
     }
     for (size_t i = 0; i < frames.size(); ++i) {
         if (stop()) return false;
         if (i == base) continue;
-        exposures[i].same = compare(exposures[i], exposures[base], Tones(frames[i].planes[0], luma), top);
-        leaveOutside(exposures[i]);
+        compare(exposures[i], exposures[base], top);
+        if (light[i] < light[base])
+            lookBehind(exposures[i], exposures[base], top);
+        else
+            neverDarker(exposures[i], exposures[base]);
     }
 
     const auto blocks = [](int pixels) { return (pixels + kGainBlock - 1) / kGainBlock; };

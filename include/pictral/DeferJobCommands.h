@@ -6,8 +6,17 @@
 // The last one or two stay in memory and would go with the process: DJ_CMD_FORCE_WRITE brings them to the disk.
 //
 // A picture may come twice, never half: a capture stays stored until the client confirms its picture with
-// DJ_CMD_FINISH. While two pictures wait for that, no further capture begins. One that can't be processed is told by
-// CALLBACK_MSG_NOTIFY_ERROR.
+// DJ_CMD_FINISH. While two pictures wait for that, no further capture begins.
+//
+// CALLBACK_MSG_NOTIFY_ERROR tells of one that has no picture, and why. Three reasons leave it good, so whoever deletes
+// on any error loses photos:
+//
+//   REASON_TIMEOUT                      It can't be read now and waits for a later try.
+//   REASON_PROCESS_DEFERJOB_FAILED      There was no picture. DJ_CMD_FINISH with "defer_job_app_save_fail" lets it wait
+//                                       for a later try; without that it is deleted.
+//   REASON_DISK_FILE_INVALID_AFTER_OTA  The system was updated. The next process has it again.
+//
+// With the others it is damaged, of another version, or could not be stored, and only takes room until DJ_CMD_DELETE.
 
 #include <cstdint>
 
@@ -16,7 +25,7 @@ namespace android {
 // For camVynExcuteDeferJob. What a command answers stands in "resultinfo_defer_job_execute_result", if not said
 // otherwise.
 enum DeferJobExecuteCmd : int32_t {
-    DJ_CMD_START = 0,  // processes one: "identity", or else the one whose turn it is
+    DJ_CMD_START = 0,  // processes one: "identity", or else the one whose turn it is. Those that failed come last
     // The algorithms of stored captures wait, at most until the next live capture. Unfinished live ones end before
     // that.
     DJ_CMD_PAUSE = 1,

@@ -25,8 +25,8 @@ public:
 // Results are the manager's; -1: there is none. Once the object has got null instead, no call may be under way.
 class IVYNDeferJobGoverner : public IVYNDeferJobStatusCallback {
 public:
-    // Waits until no other capture has the manager. A started one keeps it until one of the other two calls. This needs
-    // a thread of the companion's own: any other may be the one that it waits for.
+    // Waits until no other capture has the manager, which needs a thread of the companion's own: any other may be the
+    // one that it waits for. The other two calls need a started capture, and end it also when the manager refuses them.
     virtual int sendStartCapture(const KV& params, int simulation) = 0;
     virtual int sendProcessImages(const KV& params, const std::vector<image_info_t>& images,
                                   const std::vector<std::string>& algos, slogan_info_v& watermark, int simulation) = 0;

@@ -44,15 +44,15 @@ bool isOfKernel(std::string_view path) {
 enum Purpose { READ, WRITE };
 
 std::atomic<int> callsUntilDeath = 0;  // 0: lives on
-constinit standin::Failures reads;
+constinit standin::Failures reads, bytes;
 
 // As a phone that loses its battery: nothing of the process runs any more.
 void dieIfDue() {
     if (callsUntilDeath > 0 && --callsUntilDeath == 0) kill(getpid(), SIGKILL);
 }
 
-bool failsToRead() {
-    if (!reads.next()) return false;
+bool failsToRead(standin::Failures& plan = reads) {
+    if (!plan.next()) return false;
     errno = EIO;
     return true;
 }
@@ -122,6 +122,10 @@ FILE* __wrap_fopen(const char* path, const char* mode) {
     return here ? fopen(here->c_str(), mode) : nullptr;
 }
 
+size_t __wrap_fread(void* out, size_t size, size_t count, FILE* file) {
+    return size > 0 && count > 0 && failsToRead(bytes) ? 0 : fread(out, size, count, file);
+}
+
 int __wrap_access(const char* path, int mode) {
     const auto here = find(path, mode & W_OK ? WRITE : READ);
     return here ? access(here->c_str(), mode) : -1;
@@ -171,6 +175,7 @@ namespace standin {
 
 void dieAtFileCall(int n) { callsUntilDeath = n; }
 void failReads(int after, int count) { reads.plan(after, count); }
+void failBytes(int after, int count) { bytes.plan(after, count); }
 
 std::string root() {
     std::lock_guard lock(rootMutex);

@@ -53,6 +53,7 @@ void traceTo(std::function<void(char kind, const char* name, int32_t value)> sin
 void failAllocations(int after, int count);                      // the next `after` succeed, then `count` give -12
 void failLocks(int after, int count);                            // likewise, -22
 void failReads(int after, int count);                            // likewise, EIO for fopen and opendir
+void failBytes(int after, int count);                            // likewise, EIO for fread
 void failThreads(int after, int count);                          // likewise, EAGAIN for the start of a thread
 void alignment(uint32_t format, uint32_t width, uint32_t rows);  // another phone's padding; 0, 0: back to this one's
 

@@ -82,12 +82,12 @@ int process(const KV& params, const std::vector<image_info_t>& frames, const std
             slogan_info_v& watermark, int simulation) {
     if (isForGoverner(params))
         return g_pGoverner->processImage(withAlgos(params, algos), frames, watermark, simulation);
-    const bool isLate = g_pGoverner && g_pGoverner->takeManager();
-    const bool hasNoStart = isLate || (g_pGoverner && g_pGoverner->concernsAnotherCapture(params));
-    if (hasNoStart) g_pGoverner->notifyJobStatusChanged(RT_JOB_LATE, params);
+    const bool takesManager = g_pGoverner && g_pGoverner->takeManager();
+    const bool hasNoStart = takesManager || (g_pGoverner && g_pGoverner->concernsAnotherCapture(params));
+    if (hasNoStart) g_pGoverner->notifyJobStatusChanged(RT_JOB_WITHOUT_START, params);
     const int result = g_manager->processImages(params, frames, algos, watermark, simulation);
-    if (hasNoStart && result != 0) g_pGoverner->notifyJobStatusChanged(RT_JOB_LATE_REFUSED, params);
-    if (isLate)
+    if (hasNoStart && result != 0) g_pGoverner->notifyJobStatusChanged(RT_JOB_WITHOUT_START_REFUSED, params);
+    if (takesManager)
         g_pGoverner->giveManager();
     else if (g_pGoverner && result == 0)  // else the capture is still open
         g_pGoverner->notifyJobStatusChanged(RT_JOB_ENDED, params);

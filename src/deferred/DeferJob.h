@@ -162,8 +162,8 @@ public:
     JobInfo mParallelJob;  // the one that was running when this one started
     std::string mParallelPictureTitle;
     bool mInTrashBin = false;
-    bool mEndedProcess = false;  // an earlier process ended while it was processed, perhaps because of that
-    bool mIsUnreadable = false;  // its files could not be read when it was its turn, or there was no memory
+    int32_t mEndedProcesses = 0;  // earlier ones that ended while it was processed, perhaps because of that
+    int32_t mFailures = 0;        // in this process: it could not be read, or its picture not be kept
     bool mSentToCaptureManager = false;
     int32_t mStopCount = 0;
     bool mAllowNextJob = false;

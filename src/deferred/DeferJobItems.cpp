@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <set>
 #include <utility>
 
@@ -180,8 +181,8 @@ CacheItem DeferJob::getProcessImageItem() {
 
 // ---- replay
 
-// Algorithms work in place: on the frame in slot 0, which is the first of the leading camera, and in serial modes on
-// all. A job that can come again needs its pixels unchanged.
+// Algorithms work in place: on the frame in slot 0, and in serial modes on all. A job that can come again needs its
+// pixels unchanged. In slot 0 is the first frame of the leading camera, by its arrival or by its number.
 bool DeferJob::takeForReplay(ReplayItems& out) {
     const std::lock_guard lock(mMutex);
     if (!hasEnd()) return false;
@@ -189,6 +190,12 @@ bool DeferJob::takeForReplay(ReplayItems& out) {
     if (keeps) VYN_LOGI(LOGIC, "isCached job, backup it, make it cancelable during process");
     const bool changesAll = !isParallelMode(mDescription.captureMode);
     std::set<int> cameras;
+    std::map<int, const CacheItem*> lowest;  // numbers of each
+    for (const CacheItem& item : mItems) {
+        if (item.task.type != DEFER_ADD) continue;
+        const CacheItem*& other = lowest[item.imageInfo.role];
+        if (!other || item.imageInfo.frameId < other->imageInfo.frameId) other = &item;
+    }
     for (CacheItem& item : mItems) {
         if (item.task.type != DEFER_ADD) continue;
         ReplayFrame& frame = out.frames.emplace_back(ReplayFrame{item.params, item.processDataResult, {}});
@@ -197,7 +204,8 @@ bool DeferJob::takeForReplay(ReplayItems& out) {
             continue;
         }
         const image_info_t& image = item.imageInfo;
-        const bool isFirst = !isCompanionRole(image.role) && cameras.insert(image.role).second;
+        const bool isFirst =
+            !isCompanionRole(image.role) && (cameras.insert(image.role).second || lowest[image.role] == &item);
         if (!copyImage(image, (isFirst || changesAll) && isYuv(image.imageBuffer), frame.image)) {
             VYN_LOGE(LOGIC, "no memory to replay job %ld", mDescription.info.jobId);
             return false;

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
+#include <tuple>
 #include <unordered_set>
 
 namespace android {
@@ -63,17 +65,15 @@ std::unique_ptr<VYNDeferJobTragerStrategy> VYNDeferJobTragerStrategy::getStrateg
 
 JobPtr VYNDeferJobTragerStrategy::getNextJob() {
     if (mJobsRef.empty()) return nullptr;
-    Jobs ordinary, burst, troubled, trash;
+    // In their order. Those that fail take turns, so that none of them keeps another one waiting for ever.
+    std::map<std::tuple<bool, int32_t, int32_t, bool>, Jobs> groups;
     for (const JobPtr& job : mJobsRef) {
         Candidate candidate{job, job->describe(), job->getJobState() == DEFER_JOB_WAITING};
-        Jobs& group = job->mInTrashBin                           ? trash
-                      : job->mEndedProcess || job->mIsUnreadable ? troubled
-                      : isLaterBurstFrame(candidate.description) ? burst
-                                                                 : ordinary;
-        group.push_back(std::move(candidate));
+        const bool isLater = isLaterBurstFrame(candidate.description);
+        groups[{job->mInTrashBin, job->mFailures, job->mEndedProcesses, isLater}].push_back(std::move(candidate));
     }
-    for (const Jobs* group : {&ordinary, &burst, &troubled, &trash})
-        if (JobPtr job = getNextJob(*group)) return job;
+    for (const auto& [rank, group] : groups)
+        if (JobPtr job = getNextJob(group)) return job;
     return nullptr;
 }
 

@@ -35,7 +35,8 @@ public:
                                                                   const JobInfo& request);
     virtual ~VYNDeferJobTragerStrategy() = default;
 
-    // Null when none waits. Later frames of a burst come after all other photos, those in the trash bin last.
+    // Null when none waits. Later frames of a burst come after the other photos, then those that have failed, the most
+    // often at the end, and those in the trash bin last.
     JobPtr getNextJob();
     virtual JobPtr getNextJob(const Jobs& jobs) = 0;  // among some of them, in the order of the list
 

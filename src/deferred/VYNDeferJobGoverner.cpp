@@ -97,11 +97,10 @@ void VYNDeferJobGoverner::stop() {
 void VYNDeferJobGoverner::putBackLeftJobs() {
     Afterwards after(*this);
     const std::lock_guard lock(mJobMutex);
-    for (const JobPtr& job : mExecuteJobs) {
-        mpVYNIOController->markJob(job->getJobInfo(), false);
+    for (const JobPtr& job : Jobs(mExecuteJobs)) {
+        removeExecutingLocked(job);
         if (job->getJobState() != DEFER_JOB_CANCELED) saveCacheJobLocked(job, after);
     }
-    mExecuteJobs.clear();
 }
 
 VYNDeferJobGoverner::Afterwards::~Afterwards() {
@@ -143,9 +142,9 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
             forgetHistoryLocked();
         }
         countLiveCapture();
-    } else if (status == RT_JOB_LATE) {
+    } else if (status == RT_JOB_WITHOUT_START) {
         countLiveCapture();
-    } else if (status == RT_JOB_LATE_REFUSED) {
+    } else if (status == RT_JOB_WITHOUT_START_REFUSED) {
         forgetLiveCapture();
     } else if (status == RT_JOB_ENDED || status == RT_JOB_REFUSED) {
         if (concernsAnotherCapture(params)) return;
@@ -211,30 +210,34 @@ void VYNDeferJobGoverner::giveManager() { mHold.release(HELD_BY_LIVE_CAPTURE); }
 
 int VYNDeferJobGoverner::sendStartCapture(const KV& params, int simulation) {
     if (!mpCaptureManager || !mHold.acquire(HELD_BY_LIVE_CAPTURE)) return -1;
+    mLiveIdentity = getValue(params, "identity", 0);
+    countLiveCapture();
     const int result = mpCaptureManager->startCapture(params, simulation);
     mCompanionHolds = result == 0;
-    if (result != 0) mHold.release(HELD_BY_LIVE_CAPTURE);
+    if (result != 0) {
+        forgetLiveCapture();
+        mHold.release(HELD_BY_LIVE_CAPTURE);
+    }
     return result;
 }
 
-// Also after a start that failed, when the manager may be somebody else's.
-void VYNDeferJobGoverner::endCompanionCapture() {
-    if (mCompanionHolds.exchange(false)) mHold.release(HELD_BY_LIVE_CAPTURE);
-}
-
+// Without a start the manager may be somebody else's, and so may the capture that is open there.
 int VYNDeferJobGoverner::sendProcessImages(const KV& params, const std::vector<image_info_t>& images,
                                            const std::vector<std::string>& algos, slogan_info_v& watermark,
                                            int simulation) {
-    if (!mpCaptureManager) return -1;
-    const int result = mpCaptureManager->processImages(params, images, algos, watermark, simulation);
-    endCompanionCapture();
-    return result;
+    if (!mCompanionHolds.exchange(false)) return -1;
+    return endCompanionCapture(mpCaptureManager->processImages(params, images, algos, watermark, simulation));
 }
 
 int VYNDeferJobGoverner::sendCancelProcess(const KV& params, const std::vector<image_info_t>& images) {
-    if (!mpCaptureManager) return -1;
-    const int result = mpCaptureManager->cancelProcess(params, images);
-    endCompanionCapture();
+    if (!mCompanionHolds.exchange(false)) return -1;
+    return endCompanionCapture(mpCaptureManager->cancelProcess(params, images));
+}
+
+// A refused call has left it open, and nobody else would end it.
+int VYNDeferJobGoverner::endCompanionCapture(int result) {
+    if (result != 0) mpCaptureManager->cancelProcess({}, {});
+    mHold.release(HELD_BY_LIVE_CAPTURE);
     return result;
 }
 

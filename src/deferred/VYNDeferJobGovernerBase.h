@@ -15,8 +15,8 @@ enum RTJobStatus : int32_t {
     RT_JOB_STARTED = 0,
     RT_JOB_ENDED = 1,
     RT_JOB_REFUSED = 2,
-    RT_JOB_LATE = 3,
-    RT_JOB_LATE_REFUSED = 4
+    RT_JOB_WITHOUT_START = 3,
+    RT_JOB_WITHOUT_START_REFUSED = 4
 };
 
 // What the client interface knows of the governor, which takes in the captures that are to be processed later. It hears

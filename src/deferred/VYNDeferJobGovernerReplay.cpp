@@ -86,6 +86,7 @@ private:
     DeferJobDescription description;
     int32_t level, triggerType;  // of this replay: a new request may change the job's
     int64_t triggerTimestamp;
+    int32_t endedProcesses;
     std::string accessExifData;
 
     int32_t error = IO_OK;
@@ -113,6 +114,7 @@ VYNDeferJobGoverner::Replay::Replay(VYNDeferJobGoverner& governer, const JobPtr&
     level = job->mProcLevel;
     triggerType = job->mTriggerType;
     triggerTimestamp = job->mTriggerTimestamp;
+    endedProcesses = job->mEndedProcesses;
     accessExifData = job->mAccessExifData;
 }
 
@@ -131,7 +133,7 @@ void VYNDeferJobGoverner::Replay::run() {
         Afterwards(governer).tell(CALLBACK_MSG_REPORT_TRACKING, {"identity", std::to_string(description.info.jobId),
                                                                  "tracking_preload_hit_count", "1"});
     if (listener) listener->onJobLoaded(description.info.jobId);
-    if (!isRecorded) governer.mpVYNIOController->markJob(description.info, true);  // before it is read
+    if (!isRecorded) governer.mpVYNIOController->markJob(description.info, endedProcesses + 1);  // before it is read
     governer.mpJobLoader->loadJob(owner);
     if (load()) {
         if (isRecorded) {
@@ -338,7 +340,7 @@ void VYNDeferJobGoverner::handleLoadError(int32_t error, const JobPtr& job) {
     removeExecutingLocked(job);
     VYN_TRACE_ASYNC_END("DeferJob", job->mSequence);
     if (error == IO_NO_MEMORY) {
-        job->mIsUnreadable = true;  // the others need not wait until it can be read
+        ++job->mFailures;  // the others need not wait until it can be read
         return saveCacheJobLocked(job, after);
     }
     job->setJobState(DEFER_JOB_CANCELED);

@@ -135,8 +135,8 @@ bool VYNDeferJobGoverner::isInManagerLocked(int64_t jobId) {
 
 // A job that may end the process must not take another one with it, again and again.
 bool VYNDeferJobGoverner::mayJoinLocked(const DeferJob& next) {
-    const auto isRisky = [](const JobPtr& job) { return job->mEndedProcess; };
-    if (!next.mEndedProcess && std::none_of(mExecuteJobs.begin(), mExecuteJobs.end(), isRisky)) return true;
+    const auto isRisky = [](const JobPtr& job) { return job->mEndedProcesses > 0; };
+    if (next.mEndedProcesses == 0 && std::none_of(mExecuteJobs.begin(), mExecuteJobs.end(), isRisky)) return true;
     return mEndingCaptures.empty() && std::all_of(mExecuteJobs.begin(), mExecuteJobs.end(), [](const JobPtr& job) {
                return job->getJobState() == DEFER_JOB_PROCESSED;
            });
@@ -182,7 +182,8 @@ VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::getJobFromExecutingJobsLocked(i
 
 void VYNDeferJobGoverner::removeExecutingLocked(const JobPtr& job) {
     std::erase(mExecuteJobs, job);
-    mpVYNIOController->markJob(job->getJobInfo(), false);
+    if (job->getJobState() == DEFER_JOB_PROCESSED) job->mEndedProcesses = 0;  // it was not the reason
+    mpVYNIOController->markJob(job->getJobInfo(), job->mEndedProcesses);
     mJobCond.notify_one();
 }
 

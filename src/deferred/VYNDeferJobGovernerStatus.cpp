@@ -148,7 +148,10 @@ void VYNDeferJobGoverner::onProcessDone(PictralData* data) {
     }
     const std::lock_guard lock(mJobMutex);
     if (mEndingCaptures.erase(sequenceOf(*data)) != 0)
-        if (const JobPtr job = findJobLocked(data->identity)) mpVYNIOController->markJob(job->getJobInfo(), false);
+        if (const JobPtr job = findJobLocked(data->identity)) {
+            job->mEndedProcesses = 0;
+            mpVYNIOController->markJob(job->getJobInfo(), 0);
+        }
     mJobCond.notify_one();
 }
 
@@ -186,7 +189,10 @@ int VYNDeferJobGoverner::executeFinal(int64_t jobId, const std::string& saveFail
         if (keeps) {
             if (saveFailure.empty()) VYN_LOGI(LOGIC, "offline simulation, deferJob change normal");
             saveCacheJobLocked(job, after);
-            if (!saveFailure.empty()) VYN_LOGE(LOGIC, "job %ld app save fail!", jobId);
+            if (!saveFailure.empty()) {
+                ++job->mFailures;
+                VYN_LOGE(LOGIC, "job %ld app save fail!", jobId);
+            }
             return DJ_OK;
         }
         VYN_LOGI(LOGIC, "job=%s had finish, remove it", VYNFileStorage::getJobName(job->getJobInfo()).c_str());

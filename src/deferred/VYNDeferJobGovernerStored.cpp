@@ -129,7 +129,7 @@ VYNDeferJobGoverner::JobPtr VYNDeferJobGoverner::createDeferJobInstance(const Jo
     stored.pictureTitle = VYNParamsHolder::get(request, "picture_title");
     stored.deferFd = VYNParamsHolder::get<int>(request, "defer_fd");
     auto made = std::make_shared<DeferJob>(mpCaptureManager, mpVYNIOController.get(), mDataCallback, stored);
-    made->mEndedProcess = VYNFileStorage::endProcessing(job, mStoragePath);
+    made->mEndedProcesses = VYNFileStorage::endedProcesses(job, mStoragePath);
     return made;
 }
 

@@ -27,9 +27,10 @@ class VYNCaptureModeManager;
 class VYNRefFrameProcessor;
 class VYNRefFrameSelector;
 
-// The capture manager of versions 5 and 6: every call becomes a command that its worker "vynRoutine" handles. Client
-// calls come from one thread; timer callbacks, pool threads and the worker join in. Locks: m_clientMutex, then
-// m_cacheMutex or m_idleMutex, then the queue's mutex or m_timerMutex; m_memMutex alone; m_stateMutex innermost.
+// The capture manager of versions 5 and 6: every call becomes a command that its worker "vynRoutine" handles. Calls
+// come from the client's thread and from those of companions that take captures; timer callbacks, pool threads and the
+// worker join in. Locks: m_callMutex, m_clientMutex, then m_cacheMutex or m_idleMutex, then the queue's mutex or
+// m_timerMutex; m_memMutex alone; m_stateMutex innermost.
 class VYNCaptureManager : public CaptureManagerGround {
 public:
     VYNCaptureManager(VYNNotifyCallback notify, VYNDataCallback data, VYNBoostCallback event, void* libHandle,
@@ -161,6 +162,7 @@ private:
 
     private:
         VYNCaptureManager& mManager;
+        const std::lock_guard<std::recursive_mutex> mLock{mManager.m_callMutex};
         OpenCapture mOther;
         bool mIsSwapped = false;
     };
@@ -255,7 +257,8 @@ private:
     std::atomic<bool> m_isWaitingCmd{true};
     std::unique_ptr<VYNThreadPool> m_procThreadPool;
 
-    // the capture being taken; the client's thread
+    // the capture being taken; under m_callMutex, which a client's callback may need again
+    std::recursive_mutex m_callMutex;
     int m_smultState = 0;
     RecordPtr m_procData;                      // the capture record, until the request takes it
     std::vector<BufferRef> m_companionImages;  // keeps tuning data until it is paired

@@ -43,6 +43,7 @@ int framesInRecord(int expected) { return std::clamp(expected, 0, kMaxInputFrame
 
 int VYNCaptureManager::startCapture(const KV& params, int simulation) {
     if (!hasWorker() || !m_pThreadPool->start()) return -1;
+    const std::lock_guard lock(m_callMutex);
     endOpenCapture();
     if (getValue(params, "capture_job_type", 0) != 1) endCapturesAside(true);
     m_smultState = simulation;
@@ -132,6 +133,7 @@ void VYNCaptureManager::endCapturesAside(bool onlyOfBursts) {
 }
 
 void VYNCaptureManager::endCaptures() {
+    const std::lock_guard lock(m_callMutex);
     endOpenCapture();
     endCapturesAside(false);
 }

@@ -89,8 +89,8 @@ int VYNCaptureManager::processImages(const KV& params, const std::vector<image_i
                                      const std::vector<std::string>& algos, slogan_info_v& watermark, int simulation) {
     VYN_TRACE("VYNCaptureManager::processImages");
     const AutoTimeCalculater timer("processImages", 20, 0);
-    m_smultState = simulation;
     const NamedCapture capture(*this, params);
+    m_smultState = simulation;
     return doProcessImages(params, images, algos, watermark, false);
 }
 

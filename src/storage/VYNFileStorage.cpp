@@ -29,7 +29,7 @@ namespace {
 
 constexpr char kUnfinished[] = ".tmp";  // a file that is still being written
 constexpr char kDeleted[] = ".del";     // a job that is being deleted
-constexpr char kProcessing[] = "/processing";
+constexpr char kEndedProcesses[] = "/processing";
 constexpr char kBuildPrefix[] = "ota_version_";
 
 const char* errorText() { return strerror(errno); }
@@ -286,14 +286,21 @@ void VYNFileStorage::getListValidJobList(std::vector<int64_t>& valid, std::vecto
     }
 }
 
-void VYNFileStorage::beginProcessing(const JobInfo& job, const std::string& root) {
-    const std::string directory = findJobDirectory(job, root);
-    if (!directory.empty()) createFile(directory + kProcessing);
+int32_t VYNFileStorage::endedProcesses(const JobInfo& job, const std::string& root) {
+    const std::string path = findJobDirectory(job, root) + kEndedProcesses;
+    return isExist(path) ? static_cast<int32_t>(getFileSize(path)) : 0;
 }
 
-bool VYNFileStorage::endProcessing(const JobInfo& job, const std::string& root) {
-    const std::string directory = findJobDirectory(job, root);
-    return !directory.empty() && remove((directory + kProcessing).c_str()) == 0;
+void VYNFileStorage::setEndedProcesses(const JobInfo& job, int32_t count, const std::string& root) {
+    const std::string directory = findJobDirectory(job, root), path = directory + kEndedProcesses;
+    if (directory.empty()) return;
+    if (count == 0) {
+        remove(path.c_str());
+        return;
+    }
+    const int fd = open(path.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0644);
+    if (fd < 0 || ftruncate(fd, count) != 0) VYN_LOGE(LOGIC, "Cannot write %s. error=%s", path.c_str(), errorText());
+    if (fd >= 0) close(fd);
 }
 
 IOResultType VYNFileStorage::checkStoredJob(const JobInfo& job, const std::string& root, std::vector<Task>& tasks) {

@@ -59,9 +59,10 @@ public:
     static std::vector<JobInfo> getDiskJobInfo(const std::string& root);
     static void getListValidJobList(std::vector<int64_t>& valid, std::vector<int64_t>& invalid,
                                     const std::string& root);
-    // A job is marked while it is processed, by an empty file beside its tasks: what ends the process leaves the mark.
-    static void beginProcessing(const JobInfo& job, const std::string& root);
-    static bool endProcessing(const JobInfo& job, const std::string& root);  // false: it had no mark
+    // How many processes ended while they processed a job: the size of a file beside its tasks. A process counts itself
+    // before it begins, and takes that back when it outlives the job.
+    static int32_t endedProcesses(const JobInfo& job, const std::string& root);
+    static void setEndedProcesses(const JobInfo& job, int32_t count, const std::string& root);
     // The tasks of a stored job, checked before anything is read; IO_OK or what is wrong.
     static IOResultType checkStoredJob(const JobInfo& job, const std::string& root, std::vector<Task>& tasks);
 

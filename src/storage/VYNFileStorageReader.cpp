@@ -108,9 +108,10 @@ void readUnpacking(TaskSource& source, const ImageHead& head, const VynBufferPla
     const uint64_t bytes = uint64_t{head.rowStride[0]} * head.height;
     if (head.rowStride[0] > INT32_MAX || bytes > source.left()) return source.fail(IO_INVALID_DATA);
     FILE* file = source.file();
+    errno = 0;
     if (VYNFormatConverter::swRaw10ToRaw16NeonFp(file, plane.data, head.rowStride[0], plane.rowStride, head.width,
                                                  head.height) != 0)
-        return source.fail(IO_INVALID_DATA);
+        return source.fail(isOutOfResources() ? IO_NO_MEMORY : IO_INVALID_DATA);
     source.wasRead(bytes);
     source.skip(source.left());
 }

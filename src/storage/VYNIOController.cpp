@@ -128,9 +128,9 @@ void VYNIOController::deleteJob(const JobInfo& job, std::string reason) {
     mRequests.push(std::move(request));
 }
 
-void VYNIOController::markJob(const JobInfo& job, bool isProcessing) {
+void VYNIOController::markJob(const JobInfo& job, int32_t endedProcesses) {
     auto request = std::make_unique<Request>(MARK, job);
-    request->isProcessing = isProcessing;
+    request->endedProcesses = endedProcesses;
     mRequests.push(std::move(request));
 }
 
@@ -181,8 +181,7 @@ void VYNIOController::handle(Request& request) {
             writeAllJobs(mCacheTable);
             break;
         case MARK:
-            request.isProcessing ? VYNFileStorage::beginProcessing(request.job, mRoot)
-                                 : void(VYNFileStorage::endProcessing(request.job, mRoot));
+            VYNFileStorage::setEndedProcesses(request.job, request.endedProcesses, mRoot);
             break;
         default:
             VYN_LOGE(LOGIC, "unknown request type(%d)", request.type);

@@ -43,8 +43,8 @@ public:
     // holds what could be read, which is the caller's, too.
     int loadJob(const JobInfo& job, std::vector<CacheItem>& out, int32_t& result, int32_t& source,
                 VYNFileStorage::ItemFunction onItem);
-    void deleteJob(const JobInfo& job, std::string reason);  // from disk and from memory
-    void markJob(const JobInfo& job, bool isProcessing);     // see VYNFileStorage::beginProcessing
+    void deleteJob(const JobInfo& job, std::string reason);    // from disk and from memory
+    void markJob(const JobInfo& job, int32_t endedProcesses);  // see VYNFileStorage::setEndedProcesses
     void preloadJob(const JobInfo& job);
     // Writes every job in memory. Waiting ends when they are on disk; the client has then heard of those that could not
     // be written, and hasCache tells whether one is still in memory.

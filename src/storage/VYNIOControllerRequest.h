@@ -20,9 +20,9 @@ struct VYNIOController::Request {
     std::vector<CacheItem>* out = nullptr;
     int32_t* result = nullptr;
     int32_t* source = nullptr;
-    bool wait = false;          // FORCEWRITE: for the writes
-    std::string reason;         // DELETE
-    bool isProcessing = false;  // MARK
+    bool wait = false;           // FORCEWRITE: for the writes
+    std::string reason;          // DELETE
+    int32_t endedProcesses = 0;  // MARK
 };
 
 }  // namespace android

@@ -164,6 +164,33 @@ TEST_F(StoredCaptures, ComeAgainUntilTheyAreConfirmed) {
     EXPECT_EQ(command(START), 1);
 }
 
+// Algorithms work in place on the first frame: that which came first, or that with the lowest number.
+TEST_F(StoredCaptures, ComeAgainAsTheyWereThoughFramesCameOutOfOrder) {
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR}) {
+        SCOPED_TRACE(type);
+        deinit();
+        algos = type == ALGO_TYPE_MFLL ? "vyn_algo_mfll" : "vyn_algo_mfnr";
+        init();
+        control().on(PROCESS, type, {.run = [](PictralData* record) {
+                         const PlaneLock lock(record->vynInputBuff[0].imageBuffer, kLockReadWrite);
+                         lock.planes.planes[0].data[0] += 40;
+                         return 0;
+                     }});
+        const KV params = later(7, 3);
+        ASSERT_EQ(start(params), 0);
+        for (const int i : {2, 1, 3}) ASSERT_EQ(frame(params, i), 0);
+        ASSERT_EQ(request(params), 0);
+        std::set<int> seen;
+        for (const char* failure : {"no space", ""}) {
+            EXPECT_EQ(command(START, id(7)), 0);
+            seen.insert(result().brightness);
+            EXPECT_EQ(command(FINISH, {{"identity", "7"}, {"defer_job_app_save_fail", failure}}), 0);
+        }
+        EXPECT_EQ(seen.size(), 1u) << *seen.begin() << " and " << *seen.rbegin();
+        control().on(PROCESS, type, {});
+    }
+}
+
 // The client could not save the picture, and starts the job while the first replay still delivers it.
 TEST_F(StoredCaptures, ComeAgainWhileTheyAreDelivered) {
     configure({kParallelJobs});
@@ -1193,13 +1220,23 @@ TEST_F(StoredCaptures, PauseAfterTheWholeBurst) {
     EXPECT_EQ(seen, (std::set<int64_t>{1, 3}));
 }
 
-TEST_F(StoredCaptures, ThatCannotBeReadNowComeAfterTheOthers) {
-    for (const int64_t identity : {1, 2}) store(identity);
+// One that can't be read now, and one whose picture the client could not save.
+TEST_F(StoredCaptures, ThatFailedLeaveTheTurnToTheOthers) {
+    for (const int64_t identity : {1, 2, 3}) store(identity);
     settle();
-    standin::failAllocations(0, 1);
-    EXPECT_EQ(command(START), 0);
-    EXPECT_EQ(told(FAILED).at(0)["identity"], "2");
-    for (const int64_t identity : {1, 2}) {
+    for (const int64_t identity : {3, 2, 1, 3, 2, 1}) {
+        SCOPED_TRACE(identity);
+        const bool isReadable = identity == 2;
+        if (!isReadable) standin::failAllocations(0, 1);
+        EXPECT_EQ(command(START), 0);
+        if (isReadable) {
+            EXPECT_EQ(result().identity, identity);
+            EXPECT_EQ(command(FINISH, {{"identity", "2"}, {"defer_job_app_save_fail", "no space"}}), 0);
+        } else {
+            EXPECT_EQ(told(FAILED).at(0)["identity"], std::to_string(identity));
+        }
+    }
+    for (const int64_t identity : {3, 2, 1}) {
         EXPECT_EQ(command(START), 0);
         EXPECT_EQ(result().identity, identity);
         EXPECT_EQ(command(FINISH, id(identity)), 0);
@@ -1273,6 +1310,112 @@ TEST_F(StoredCaptures, LeaveTheManagerToTheClientWhenACompanionCancelsNothing) {
     EXPECT_EQ(request(params), 0);
     for (const Result& each : results(2)) EXPECT_EQ(each.message, PICTURE);
     EXPECT_EQ(command(FINISH, id(1)), 0);
+}
+
+TEST_F(StoredCaptures, LeaveTheClientItsCaptureWhenACompanionNamesNone) {
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    const KV params = capture(2, 1), none;
+    ASSERT_EQ(start(params), 0);
+    ASSERT_EQ(add(params, image(1)), 0);
+    slogan_info_v watermark;
+    EXPECT_EQ(governor.sendCancelProcess(none, {}), -1);
+    EXPECT_EQ(governor.sendProcessImages(none, {image_info_t{}}, {}, watermark, 0), -1);
+    EXPECT_EQ(request(params), 0);
+    EXPECT_EQ(result().message, PICTURE);
+}
+
+// A refused call would leave it open, and background jobs waiting for its end.
+TEST_F(StoredCaptures, LeaveNoCaptureOfACompanionOpen) {
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    slogan_info_v watermark;
+    for (const bool isCancelled : {false, true}) {
+        ASSERT_EQ(governor.sendStartCapture(capture(2, 1), 0), 0);
+        ASSERT_EQ(add(capture(2, 1), image(1)), 0);
+        if (isCancelled)
+            EXPECT_EQ(governor.sendCancelProcess(capture(3, 1), {}), -1);
+        else
+            EXPECT_EQ(governor.sendProcessImages(capture(2, 1), {}, {"vyn_algo_mfll"}, watermark, 0), -1);
+        EXPECT_EQ(result().message, NO_PICTURE);
+    }
+}
+
+// Cameras go on delivering after the client's last capture.
+TEST_F(StoredCaptures, KeepLateLiveFramesOutOfThoseOfCompanions) {
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    std::atomic<bool> done{false};
+    std::thread camera([&] {
+        const KV late = capture(1, 3);
+        for (int64_t id = 1000; !done; ++id) {
+            EXPECT_EQ(frame(late, id, 200), -1);
+            EXPECT_EQ(request(late), -1);
+        }
+    });
+    slogan_info_v watermark;
+    for (int i = 0; i < 30; ++i) {
+        const KV params = capture(50 + i, 1);
+        const image_info_t only = image(1);
+        EXPECT_EQ(governor.sendStartCapture(params, 0), 0);
+        EXPECT_EQ(add(params, only), 0);
+        EXPECT_EQ(governor.sendProcessImages(params, {only}, {"vyn_algo_mfll"}, watermark, 0), 0);
+        const Result picture = result();
+        EXPECT_EQ(picture.message, PICTURE);
+        EXPECT_NEAR(picture.brightness, 100, 2);
+    }
+    done = true;
+    camera.join();
+}
+
+// The client may request a second stage meanwhile.
+TEST_F(StoredCaptures, StayOutOfTheWayOfCompanionsBesideASecondStage) {
+    configure({"com.kelmar.vyn.support.reprocess"});
+    deinit();
+    mode = "professional";
+    algos = "vyn_algo_supernight";
+    init();
+    store(1);
+    take(2, 1);
+    EXPECT_EQ(result().identity, 2);
+    settle();
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    const KV params = capture(3, 1);
+    const image_info_t only = image(3);
+    EXPECT_EQ(governor.sendStartCapture(params, 0), 0);
+    EXPECT_EQ(frame(capture(2, 1), 2), 0);
+    EXPECT_EQ(request(capture(2, 1)), 0);
+    EXPECT_EQ(command(START, id(1)), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(add(params, only), 0);
+    slogan_info_v watermark;
+    EXPECT_EQ(governor.sendProcessImages(params, {only}, {"vyn_algo_supernight"}, watermark, 0), 0);
+    std::set<int64_t> seen;
+    for (const Result& picture : results(3)) seen.insert(picture.identity);
+    EXPECT_EQ(seen, (std::set<int64_t>{1, 2, 3}));
+}
+
+// They count as live ones, behind which a stored one may pause.
+TEST_F(StoredCaptures, PauseAfterThoseOfCompanions) {
+    store(1);
+    settle();
+    std::promise<void> isReplayed, isPaused;
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                     if (data->identity != 1) return 0;
+                     isReplayed.set_value();
+                     isPaused.get_future().wait();
+                     return 0;
+                 }});
+    EXPECT_EQ(command(START, id(1)), 0);
+    isReplayed.get_future().wait();
+    const KV params = capture(2, 1);
+    const image_info_t only = image(1);
+    slogan_info_v watermark;
+    ASSERT_EQ(control().governor.load()->sendStartCapture(params, 0), 0);
+    ASSERT_EQ(add(params, only), 0);
+    EXPECT_EQ(control().governor.load()->sendProcessImages(params, {only}, {"vyn_algo_mfll"}, watermark, 0), 0);
+    EXPECT_EQ(command(PAUSE), 0);
+    isPaused.set_value();
+    std::set<int64_t> seen;
+    for (const Result& picture : results(2)) seen.insert(picture.identity);
+    EXPECT_EQ(seen, (std::set<int64_t>{1, 2}));
 }
 
 TEST_F(StoredCaptures, AreProcessedWhileOthersAreTaken) {

@@ -7,6 +7,8 @@
 
 #include <pictral/VynBuffer.h>
 
+#include <gmock/gmock.h>
+
 #include <cxxabi.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -150,6 +152,18 @@ protected:
         return WIFEXITED(status) && WEXITSTATUS(status) == 0;
     }
 
+    // One that some photos end while they are processed.
+    template <class Work>
+    bool runProcessEndedBy(const std::set<int64_t>& fatal, Work work) {
+        return runProcess({}, [&] {
+            control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
+                             return fatal.contains(data->identity) ? raise(SIGKILL) : 0;
+                         }});
+            open();
+            work();
+        });
+    }
+
     // Replays jobs and confirms them, until none is left or enough are done.
     void finish(
         int most, const std::function<void()>& meanwhile = [] {}) {
@@ -274,14 +288,7 @@ TEST_F(KilledProcesses, LoseNoneAtAnyStepOfTheStore) {
 // The photo that is processed when the process ends may be the reason: it must not keep the others waiting at every
 // start again.
 TEST_F(KilledProcesses, LeaveTheirPhotoToTheEndOfTheNextOne) {
-    const auto process = [this](auto work) {
-        return runProcess({}, [&] {
-            control().on(PROCESS, ALGO_TYPE_MFLL,
-                         {.run = [](PictralData* data) { return data->identity == 3 ? raise(SIGKILL) : 0; }});
-            open();
-            work();
-        });
-    };
+    const auto process = [this](auto work) { return runProcessEndedBy({3}, work); };
     EXPECT_FALSE(process([&] {
         for (const int64_t identity : {1, 2, 3}) storeMarked(identity);
         finish(1);
@@ -301,6 +308,64 @@ TEST_F(KilledProcesses, LeaveTheirPhotoToTheEndOfTheNextOne) {
     }));
     EXPECT_FALSE(process([&] { finish(2), finish(1); }));
     EXPECT_EQ(gone, (std::set<int64_t>{1, 2, 4, 5}));
+}
+
+// Several such photos take turns behind the others. One of them may only have been there when the user ended the
+// process.
+TEST_F(KilledProcesses, KeepNoPhotoWaitingForEver) {
+    std::set<int64_t> fatal = {3, 4, 5, 6};
+    const auto process = [&](auto work) { EXPECT_FALSE(runProcessEndedBy(fatal, work)); };
+    process([&] {
+        for (const int64_t identity : {1, 2, 3, 4, 5, 6}) storeMarked(identity);
+        finish(1);
+    });
+    for (int i = 0; i < 3; ++i) {
+        process([&] { finish(1); });
+        process([&] { command(HAS_CACHE), raise(SIGKILL); });  // before the turn of any
+    }
+    process([&] { command(START, id(5)), result(); });  // its user wants to see it
+    process([&] {
+        control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 100});
+        command(START, id(6));
+        control().waitForCall("process mfll");
+        command(STOP);
+        told(STOP_RESULT);
+        settle();
+        raise(SIGKILL);
+    });
+    fatal.erase(3);
+    process([&] { finish(2), finish(1); });
+    EXPECT_EQ(gone, (std::set<int64_t>{1, 2}));
+    process([&] { finish(1); });
+    process([&] { finish(1), finish(1); });
+    EXPECT_EQ(gone, (std::set<int64_t>{1, 2, 3}));
+}
+
+// The client decides what becomes of the photos: one that it says it could not save waits for another process.
+TEST_F(KilledProcesses, MayLackTheAlgorithms) {
+    EXPECT_TRUE(runProcess({}, [&] {
+        open();
+        for (const int64_t identity : {1, 2}) storeMarked(identity);
+    }));
+    EXPECT_TRUE(runProcess({}, [&] {
+        std::filesystem::remove(phone.path("/odm/lib64/libquillalgos.so"));
+        open();
+        for (const int64_t identity : {2, 1}) {
+            command(START);
+            Pairs failure = told(FAILED).at(0);
+            if (failure["identity"] != std::to_string(identity) ||
+                failure["failed_reason"] != "REASON_PROCESS_DEFERJOB_FAILED")
+                note(BROKEN, identity);
+            KV params = id(identity);
+            if (identity == 2) params.push_back({"defer_job_app_save_fail", "no picture"});
+            command(FINISH, params);
+        }
+        settle();
+    }));
+    EXPECT_THAT(folders(), testing::ElementsAre("job_0_0_2"));
+    phone.library("/odm/lib64/libquillalgos.so", testalgos::kFile);
+    EXPECT_TRUE(runProcess({}, [&] { open(), finish(1); }));
+    EXPECT_EQ(gone, std::set<int64_t>{2});
 }
 
 // Its threads go on until it is gone, when the library's own objects are gone already.

@@ -13,13 +13,17 @@
 #include <standin.h>
 #include <system/camera_metadata.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <new>
+#include <random>
 #include <string>
 #include <utility>
 #include <vector>
@@ -233,25 +237,29 @@ TEST(Algorithms, BracketsKeepFineLines) {
     for (const int y : {201, 202, 203}) EXPECT_NEAR(picture.luma(300, y), lines(1)(300, y).luma, 15) << y;
 }
 
-// The first frame is the usual exposure. What moves in the others or leaves them looks as if it had stood still.
+// A picture of three frames, the first of which is the usual exposure.
+std::unique_ptr<PictralData> fusedBracket(const std::function<Scene(int frame, float exposure)>& exposed) {
+    constexpr int kEvs[] = {0, -12, 6};
+    std::vector<AHardwareBuffer*> images;
+    for (int i = 0; i < 3; ++i) images.push_back(draw(exposed(i, std::exp2(kEvs[i] / 6.f)), 1, i + 1));
+    auto record = recordOf(images);
+    for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = kEvs[i];
+    EXPECT_EQ(words(ALGO_TYPE_HDR).process(record.get()), 0);
+    return record;
+}
+constexpr Pose kHand[] = {{}, {14, -9, 0.002f}, {-12, 8, -0.002f}};
+
+// What moves in the other frames or leaves them looks as if it had stood still.
 TEST(Algorithms, BracketsShowWhatMovesOnceAndTheirBordersInFull) {
-    constexpr int kEvs[] = {0, -12, 6}, kBalls[] = {100, 180, 240};
-    constexpr Pose kHand[] = {{}, {14, -9, 0.002f}, {-12, 8, -0.002f}};
-    const auto fused = [&](const std::function<Scene(int frame)>& sceneOf) {
-        std::vector<AHardwareBuffer*> images;
-        for (int i = 0; i < 3; ++i) {
-            const float factor = std::exp2(kEvs[i] / 6.f / 2.2f);
-            const auto exposed = [=, scene = sceneOf(i)](float x, float y) {
+    constexpr int kBalls[] = {100, 180, 240};
+    const auto fused = [](const std::function<Scene(int frame)>& sceneOf) {
+        return fusedBracket([&](int i, float exposure) {
+            return [factor = std::pow(exposure, 1 / 2.2f), scene = sceneOf(i)](float x, float y) {
                 const Samples samples = scene(x, y);
                 const auto chroma = [&](int i) { return 128 + factor * (samples.chroma[i] - 128); };
                 return Samples{factor * samples.luma, {chroma(0), chroma(1)}};
             };
-            images.push_back(draw(exposed, 1, i + 1));
-        }
-        auto record = recordOf(images);
-        for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = kEvs[i];
-        EXPECT_EQ(words(ALGO_TYPE_HDR).process(record.get()), 0);
-        return record;
+        });
     };
     // The root of the mean square of the differences.
     const auto error = [&](const Area& area, const std::function<Scene(int frame)>& sceneOf) {
@@ -276,6 +284,86 @@ TEST(Algorithms, BracketsShowWhatMovesOnceAndTheirBordersInFull) {
     const auto shaken = [&](int i) { return kHand[i](stillScene); };
     for (const Area& border : {Area{440, 0, 600, 9}, Area{440, 471, 600, 480}})
         EXPECT_LT(error(border, shaken), 4) << border.left << ", " << border.top;
+}
+
+using Light = std::array<float, 3>;  // red, green, blue; 1 is white in the usual exposure
+
+// As a camera shows it that makes colours stronger, from 1 on.
+Samples shown(Light light, float exposure, float strength = 1) {
+    for (float& colour : light) colour = std::min(colour * exposure, 1.f);
+    const float grey = (light[0] + light[1] + light[2]) / 3;
+    for (float& colour : light)
+        colour = 255 * std::pow(std::clamp(grey + strength * (colour - grey), 0.f, 1.f), 1 / 2.2f);
+    const float luma = 0.299f * light[0] + 0.587f * light[1] + 0.114f * light[2];
+    return {luma, {128 + 0.713f * (light[0] - luma), 128 + 0.564f * (light[2] - luma)}};
+}
+
+// Where red is cut off, the camera turns orange to yellow.
+TEST(Algorithms, BracketsKeepTheColoursOfBrightThings) {
+    const auto record = fusedBracket([](int, float exposure) {
+        return [exposure](float x, float y) {
+            const bool isFruit = std::hypot(x - 320, y - 240) < 60;
+            return shown(isFruit ? Light{4, 0.7f, 0.05f} : Light{x / 320, x / 320, x / 320}, exposure, 1.3f);
+        };
+    });
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    EXPECT_GT(meanOf({145, 105, 175, 135}, [&](int x, int y) { return picture.chroma(0, x, y); }), 128 + 60);
+}
+
+// Only the darker frame sees how bright the sky is. Whoever wears orange is as bright as the wall, and in the brighter
+// frame partly white.
+TEST(Algorithms, BracketsOfBrightScenesLookAsIfNothingHadMoved) {
+    using Place = std::function<Light(float x, float y)>;
+    constexpr Light kBark{0.03f, 0.03f, 0.02f}, kOrange{0.9f, 0.3f, 0.03f};
+    const Place whiteSky = [](float x, float y) {
+        const float cloud = 1 + 0.2f * std::sin(x * 0.02f) * std::sin(y * 0.03f);
+        return Light{1.6f * cloud, 1.9f * cloud, 2.4f * cloud};
+    };
+    const Place blueSky = [](float, float y) { return Light{0.3f + y / 4000, 0.6f + y / 4000, 1.6f}; };
+    const Place wall = [](float, float) { return Light{0.38f, 0.38f, 0.38f}; };
+    const Place branches = [&](float x, float y) {
+        constexpr struct {
+            float x, slope, width;
+        } kBranches[] = {{60, 0.3f, 7},  {130, -0.2f, 4}, {190, 0.7f, 5}, {330, -0.5f, 8},
+                         {360, 0.4f, 4}, {520, -0.9f, 6}, {560, 0.1f, 5}};
+        const bool isOne = std::any_of(std::begin(kBranches), std::end(kBranches), [&](const auto& branch) {
+            return std::abs(x - branch.x - branch.slope * y) < branch.width / 2;
+        });
+        return isOne ? kBark : whiteSky(x, y);
+    };
+    const struct {
+        const char* what;
+        Place background;
+        Light clothes;
+        bool isHandHeld;
+    } cases[] = {{"branches", branches, {}, true},
+                 {"white sky", whiteSky, {0.05f, 0.04f, 0.1f}, false},
+                 {"blue sky", blueSky, {0.05f, 0.04f, 0.1f}, false},
+                 {"orange", wall, kOrange, false}};
+    for (const auto& [what, background, clothes, isHandHeld] : cases) {
+        const auto lightAt = [&, &background = background, &clothes = clothes, isWalking = !isHandHeld](
+                                 float x, float y, float walked) {
+            if (y > 400) return Light{0.1f, 0.1f + 0.05f * std::sin(0.0005f * x * x + 0.1f * y), 0.05f};
+            return isWalking && y > 200 && std::abs(x - 300 - walked) < 25 ? clothes : background(x, y);
+        };
+        const auto fused = [&, &isHandHeld = isHandHeld](bool isStill) {
+            return fusedBracket([&, isStill](int i, float exposure) {
+                constexpr float kWalked[] = {0, 90, -30};
+                const Scene scene = [&lightAt, exposure, walked = isStill ? 0 : kWalked[i]](float x, float y) {
+                    return shown(lightAt(x, y, walked), exposure);
+                };
+                return isHandHeld && !isStill ? kHand[i](scene) : scene;
+            });
+        };
+        const auto moved = fused(false), still = fused(true);
+        const Pixels found(moved->vynInputBuff[0].imageBuffer), wanted(still->vynInputBuff[0].imageBuffer);
+        const float differs = meanOf({0, 0, kWidth, kHeight}, [&](int x, int y) {
+            const float luma = found.luma(x, y) - wanted.luma(x, y);
+            const float red = found.chroma(0, x / 2, y / 2) - wanted.chroma(0, x / 2, y / 2);
+            return std::max(std::abs(luma), std::abs(red)) > 10;
+        });
+        EXPECT_LT(differs, 0.01f) << what;
+    }
 }
 
 TEST(Algorithms, BracketsLeaveOutFramesOfAnotherSize) {
@@ -303,6 +391,32 @@ TEST(Algorithms, DenoisingKeepsEdges) {
         EXPECT_LT(colourNoiseOf(Pixels(image)), 0.3f * colourNoise);
         EXPECT_LT(edgeOf(Pixels(image)).width, before.width + 0.3f);
         EXPECT_GT(patternIn(Pixels(image)), 0.8f);
+    }
+}
+
+// The colours of sunlight turn white one after the other. Nothing in the second picture is nearly as bright as its
+// window.
+TEST(Algorithms, DenoisingCleansWhatIsBesideWhite) {
+    const std::function<float(float x)> sunlight = [](float x) { return 380 - 0.4f * x; };
+    const std::function<float(float x)> window = [](float x) { return x < 320 ? 600.f : 100.f; };
+    for (const auto& [light, area] :
+         {std::pair(sunlight, Area{270, 40, 340, 440}), {window, Area{400, 40, 600, 440}}}) {
+        const Scene seen = [&light = light, random = std::mt19937(1)](float x, float) mutable {
+            std::normal_distribution<float> grain(0, kNoise);
+            const auto colour = [&](float part) { return std::min(part * light(x) + grain(random), 255.f); };
+            return Samples{0.299f * colour(1) + 0.587f * colour(0.95f) + 0.114f * colour(0.83f), {128, 128}};
+        };
+        auto record = recordOf({draw(seen, 0)});
+        const auto grain = [&, &area = area] {
+            const Pixels picture(record->vynInputBuff[0].imageBuffer);
+            return std::sqrt(meanOf(area, [&](int x, int y) {
+                const float change = picture.luma(x, y) - picture.luma(x, y + 1);
+                return change * change / 2;
+            }));
+        };
+        const float before = grain();
+        ASSERT_EQ(words(ALGO_TYPE_LPNR).process(record.get()), 0);
+        EXPECT_LT(grain(), 0.25f * before) << light(area.left);
     }
 }
 
@@ -477,6 +591,25 @@ TEST(Algorithms, RawImagesAreDeveloped) {
     AHardwareBuffer* const image = picture->vynInputBuff[0].imageBuffer;
     EXPECT_EQ(words(ALGO_TYPE_PRE_RAW2YUV).process(picture.get()), 0);
     EXPECT_EQ(picture->vynInputBuff[0].imageBuffer, image);
+}
+
+// A grey wall around a lamp, at whose light the sensor is full.
+TEST(Algorithms, RawImagesHaveNoColoursAroundOverexposedParts) {
+    AHardwareBuffer* const raw = newImage(kRaw16, 256, 64);
+    {
+        const PlaneLock lock(raw, kLockReadWrite);
+        for (int y = 0; y < 64; ++y)
+            for (int x = 0; x < 256; ++x) {
+                const float light = (x >= 100 && x < 160 ? 4 : 0.3f) / ((x + y) % 2 ? 1 : y % 2 ? 1.8f : 2);
+                reinterpret_cast<uint16_t*>(lock.planes.planes[0].data + y * lock.planes.planes[0].rowStride)[x] =
+                    static_cast<uint16_t>(64 + 959 * std::min(light, 1.f));
+            }
+    }
+    auto record = recordOf({raw});
+    ASSERT_EQ(words(ALGO_TYPE_RAW2YUV).process(record.get()), 0);
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    for (int x = 40; x < 90; ++x)
+        for (const int i : {0, 1}) EXPECT_NEAR(picture.chroma(i, x, 16), 128, 16) << x;
 }
 
 TEST(Algorithms, QuickPicturesShowThePartThatIsWanted) {

@@ -16,7 +16,8 @@ struct Job {
     int64_t group = 0;
     std::string title = "", algos = "";
     DeferJobState state = DEFER_JOB_WAITING;
-    bool inTrash = false, endedProcess = false;
+    bool inTrash = false;
+    int32_t endedProcesses = 0, failures = 0;
 };
 
 class JobOrder : public testing::Test {
@@ -32,7 +33,8 @@ protected:
             jobs.push_back(std::make_shared<DeferJob>(nullptr, nullptr, nullptr, description));
             jobs.back()->setJobState(job.state);
             jobs.back()->mInTrashBin = job.inTrash;
-            jobs.back()->mEndedProcess = job.endedProcess;
+            jobs.back()->mEndedProcesses = job.endedProcesses;
+            jobs.back()->mFailures = job.failures;
         }
     }
     int64_t next(const JobInfo& request = {}) {
@@ -68,9 +70,12 @@ TEST_F(JobOrder, LeavesLaterBurstFramesRisksAndTheTrashForTheEnd) {
           {3, 2, 9, "IMG_1_2"},
           {4, 2, 9, "IMG_1_3"},
           {.id = 5, .inTrash = true},
-          {.id = 6, .inTrash = true, .endedProcess = true},
-          {.id = 7, .endedProcess = true}});
-    EXPECT_EQ(all(), (Ids{2, 1, 4, 3, 7, 6, 5}));
+          {.id = 6, .inTrash = true, .endedProcesses = 1},
+          {.id = 7, .failures = 1},
+          {.id = 8, .endedProcesses = 2},
+          {.id = 9, .endedProcesses = 1},
+          {.id = 10, .endedProcesses = 1}});
+    EXPECT_EQ(all(), (Ids{2, 1, 4, 3, 10, 9, 8, 7, 5, 6}));
 }
 
 TEST_F(JobOrder, GoesToBothSidesOfTheOneThatWasAskedFor) {

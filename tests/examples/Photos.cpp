@@ -293,9 +293,11 @@ TEST_F(SampleClient, AFullDiskKeepsWhatWasThere) {
         EXPECT_NE(log().find("small/old: No space left on device"), std::string::npos) << log();
     }
     // Nor does a burst that doesn't fit stay in the way of the next one.
-    EXPECT_EQ(onSmallDisk("phone/data", "! " CLIENT " --later photo.jpg photo.jpg && ! find phone/data | grep /job_"),
-              0)
-        << log();
+    const std::string store = "! " CLIENT " --later photo.jpg photo.jpg";
+    EXPECT_EQ(onSmallDisk("phone/data", store + " && ! find phone/data | grep /job_"), 0) << log();
+    EXPECT_NE(log().find("No space left on device"), std::string::npos) << log();
+    EXPECT_EQ(onSmallDisk("phone/data", "mount -o remount,ro phone/data && " + store), 0) << log();
+    EXPECT_NE(log().find("Read-only file system"), std::string::npos) << log();
 }
 
 TEST_F(SampleClient, StoredBurstsGiveTheSamePictureLater) {

@@ -254,4 +254,27 @@ TEST_F(StoreTest, WantOfMemoryOrDescriptorsIsNoDamage) {
     EXPECT_THAT(VYNFileStorage::getDiskJobInfo(kStore), IsEmpty());
 }
 
+// Nor is an error of the disk, wherever in a file it comes. Some phones unpack raw frames while they read them.
+TEST_F(StoreTest, AnErrorOfTheDiskIsNoDamage) {
+    constexpr uint32_t kRaw10Format = 37;
+    configure("com.kelmar.vyn.storage.preunpack.enable", 1);
+    open();
+    std::vector<CacheItem> items = newJob(1, {.frames = 1, .format = kRaw10Format});
+    items[2].params->push_back({"capture_algo_list", "vyn_algo_turbo_hdr"});
+    ASSERT_TRUE(store->saveJob(items));
+    store->forcewriteJob(true);
+    int result = IO_NO_MEMORY, reads = 0;
+    for (; result != IO_OK && reads < 1000; ++reads) {
+        standin::failBytes(reads, 1);
+        const Loaded loaded = load(*store, 1);
+        result = loaded.result;
+        ASSERT_TRUE(result == IO_OK || result == IO_NO_MEMORY) << result << " after " << reads;
+        if (result == IO_OK) {
+            EXPECT_EQ(PlaneLock(loaded.items.at(2).imageInfo.imageBuffer, kLockRead).planes.format, kRaw16Format);
+        }
+    }
+    standin::failBytes(0, 0);
+    EXPECT_GT(reads, 48) << "each row";
+}
+
 }  // namespace
