@@ -31,7 +31,7 @@ struct ProcessStart {
     int64_t time = 0;
     std::string pictureTitle;
     int64_t parallelIdentity = 0;  // of another one that is processed meanwhile
-    std::string parallelPictureTitle;
+    std::string parallelPictureTitle{};
 };
 // Tells the client, which may bring files for the picture then. Gives their parameters.
 KV askForFiles(VYNDataCallback callback, const ProcessStart& start);
