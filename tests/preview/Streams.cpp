@@ -161,6 +161,8 @@ TEST_F(Streams, RecordingHasTheWindowWhenTheScreenNeedsNone) {
 TEST_F(Streams, RecordingLeavesOutWhatWaitsTooLong) {
     create();
     std::atomic<bool> goOn{false};
+    std::atomic<int> arrived{0};
+    control().nodes["preview_lsd"].isReady = [&](AlgoPreviewProcessData*) { return ++arrived > 0; };
     control().nodes["preview_lsd"].process = [&](auto&, auto&, AlgoPreviewProcessData* item) {
         while (!goOn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
         *PlaneLock(item->outputImages.front().imageBuffer, kLockReadWrite).planes.planes[0].data = 77;
@@ -172,7 +174,7 @@ TEST_F(Streams, RecordingLeavesOutWhatWaitsTooLong) {
     constexpr int kFrames = 5;
     for (int frame = 1; frame <= kFrames; ++frame) {
         ASSERT_EQ(sendVideo(frame, window), 0);
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        while (arrived < frame) std::this_thread::yield();
     }
     goOn = true;
     size_t results = 0;
