@@ -420,6 +420,18 @@ TEST(Algorithms, DenoisingCleansWhatIsBesideWhite) {
     }
 }
 
+// Drawn pictures have no noise, which their plain parts tell.
+TEST(Algorithms, DenoisingLeavesDrawnPicturesAsTheyAre) {
+    const Scene speckled = [](float x, float y) {
+        return Samples{x > 320 ? 150 + 8 * std::sin(0.37f * x * x + 7.3f * y) : 150.f, {128, 128}};
+    };
+    const BufferRef drawn(draw(speckled, 0));
+    auto record = recordOf({draw(speckled, 0)});
+    ASSERT_EQ(words(ALGO_TYPE_LPNR).process(record.get()), 0);
+    const Pixels before(drawn.get()), after(record->vynInputBuff[0].imageBuffer);
+    EXPECT_EQ(meanOf({0, 0, kWidth, kHeight}, [&](int x, int y) { return before.luma(x, y) != after.luma(x, y); }), 0);
+}
+
 TEST(Algorithms, SharpeningMakesEdgesSteepWithoutHalos) {
     const Scene soft = [](float x, float y) {
         Samples samples = stillScene(x, y);
