@@ -203,41 +203,45 @@ FloatImage doubled(const FloatImage& half, int width, int height) {
     return image;
 }
 
-// By how much a frame and the base contradict each other on the light of a colour: 0 while both may be right. White may
-// be any light above, and black any below.
-float contradiction(float own, float base, const Tones& tones, float doubt, float top) {
-    constexpr float kBlack = 0.05f, kWhite = 0.94f, kDoubt = 0.01f;
-    const float least = own < kBlack * top ? 0 : tones(own - kDoubt * top);
-    const float most = own > kWhite * top ? top : tones(own + kDoubt * top);
-    const float baseLeast = base < kBlack * top ? 0 : base;
-    const float baseMost = base > kWhite * top ? top : base;
-    return std::max(0.f, least - baseMost - doubt) - std::max(0.f, baseLeast - most - doubt);
+// What a colour may be: white is any light above, and black any below.
+struct Range {
+    float least, most;
+};
+
+// Cameras make colours stronger after the brightest was cut off, so beside a white one the others may have been paler.
+Range rangeOf(float colour, float luma, float whiteness, float top) {
+    constexpr float kBlack = 0.05f, kWhite = 0.94f, kStronger = 0.4f;
+    const float light = std::max(colour, 0.f) * std::max(colour, 0.f);
+    const float paler = std::sqrt(light + kStronger * whiteness * (luma * luma - light));
+    return {colour < kBlack * top ? 0 : std::min(colour, paler), colour > kWhite * top ? top : std::max(colour, paler)};
+}
+
+float whitenessAt(const Exposure& exposure, int x, int y, float top) {
+    return whiteness((exposure.luma.row(y)[x] + exposure.colour.row(y)[x]) / top);
 }
 
 std::array<float, 3> coloursAt(const Exposure& exposure, int x, int y) {
     return coloursOf(exposure.luma.row(y)[x], exposure.chroma[0].row(y)[x], exposure.chroma[1].row(y)[x]);
 }
 
-// Cameras mix colours after the brightest was cut off, so beside a white one the others are only roughly right.
-float doubtOf(float colour, float brightest, float top) {
-    constexpr float kMost = 0.3f;
-    return kMost * top * (whiteness(brightest / top) - whiteness(colour / top));
-}
-
-// Of red, green and blue, as parts of white.
+// By how much a frame and the base contradict each other on the light of red, green and blue, as parts of white: 0
+// while both may be right.
 using Contradictions = std::array<FloatImage, 3>;
 Contradictions contradictions(const Exposure& own, const Exposure& base, float top) {
+    const float doubt = 0.01f * top;
     const int width = own.luma.width(), height = own.luma.height();
     Contradictions found;
     for (FloatImage& colour : found) colour = FloatImage(width, height);
     forRows(height, [&](int y) {
         for (int x = 0; x < width; ++x) {
             const auto colours = coloursAt(own, x, y), baseColours = coloursAt(base, x, y);
-            const float brightest = std::ranges::max(colours), baseBrightest = std::ranges::max(baseColours);
+            const float white = std::max(whitenessAt(own, x, y, top), whitenessAt(base, x, y, top));
             for (int i = 0; i < 3; ++i) {
-                const float doubt =
-                    std::max(doubtOf(colours[i], brightest, top), doubtOf(baseColours[i], baseBrightest, top));
-                found[i].row(y)[x] = contradiction(colours[i], baseColours[i], own.tones, doubt, top) / top;
+                const Range seen = rangeOf(colours[i], own.luma.row(y)[x], white, top);
+                const Range wanted = rangeOf(baseColours[i], base.luma.row(y)[x], white, top);
+                const float least = seen.least == 0 ? 0 : own.tones(seen.least - doubt);
+                const float most = seen.most == top ? top : own.tones(seen.most + doubt);
+                found[i].row(y)[x] = (std::max(0.f, least - wanted.most) - std::max(0.f, wanted.least - most)) / top;
             }
         }
     });
@@ -294,10 +298,6 @@ void leaveOutside(Exposure& exposure) {
             exposure.same.row(y)[x] *= std::min(inside(atX, shift.x, luma.width), inside(atY, shift.y, luma.height));
         }
     });
-}
-
-float whitenessAt(const Exposure& exposure, int x, int y, float top) {
-    return whiteness((exposure.luma.row(y)[x] + exposure.colour.row(y)[x]) / top);
 }
 
 // Thin lines are lost in a mean, so each pixel has a say of its own. Where the base is white it can't stand in for the

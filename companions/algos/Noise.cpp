@@ -22,16 +22,16 @@ Noise::Noise(const Plane& plane) : mShadesPerSample(kShades / (plane.top() + 1))
     constexpr int kBlock = 16, kEnough = 20;
     constexpr float kPlainPart = 0.05f, kLeastOfMany = 1.35f;  // the least of many measurements are below the truth
     constexpr float kSteepest = 1.6f;                          // from one shade to the next
-    constexpr float kMostWhite = 0.05f;                        // of a block: what is cut off has no noise left
+    constexpr float kMostCutOff = 0.05f;                       // of a block: white and black have no noise left
     const int columns = (plane.width - 2) / kBlock, rows = (plane.height - 2) / kBlock;
     const int step = std::max(1, rows / 100);
     std::vector<float> found[kShades];
     std::vector<float> row(plane.width), above(plane.width), below(plane.width), sums(plane.width),
-        squares(plane.width), whites(plane.width);
+        squares(plane.width), cutOff(plane.width);
     for (int block = 0; block < rows; block += step) {
         std::fill(sums.begin(), sums.end(), 0.f);
         std::fill(squares.begin(), squares.end(), 0.f);
-        std::fill(whites.begin(), whites.end(), 0.f);
+        std::fill(cutOff.begin(), cutOff.end(), 0.f);
         for (int y = block * kBlock + 1; y <= (block + 1) * kBlock; ++y) {
             loadRow(plane, y - 1, 0, plane.width, above.data());
             loadRow(plane, y, 0, plane.width, row.data());
@@ -42,17 +42,17 @@ Noise::Noise(const Plane& plane) : mShadesPerSample(kShades / (plane.top() + 1))
                 const float own = 4 * row[x] - 2 * sides + corners;
                 sums[x] += row[x];
                 squares[x] += own * own;
-                whites[x] += row[x] >= plane.top();
+                cutOff[x] += row[x] <= 0 || row[x] >= plane.top();
             }
         }
         for (int column = 0; column < columns; ++column) {
-            float sum = 0, square = 0, white = 0;
+            float sum = 0, square = 0, lost = 0;
             for (int x = column * kBlock + 1; x <= (column + 1) * kBlock; ++x) {
                 sum += sums[x];
                 square += squares[x];
-                white += whites[x];
+                lost += cutOff[x];
             }
-            if (square == 0 || white > kMostWhite * kBlock * kBlock) continue;
+            if (lost > kMostCutOff * kBlock * kBlock) continue;
             const int shade = static_cast<int>(sum / (kBlock * kBlock) * mShadesPerSample);
             found[std::clamp(shade, 0, kShades - 1)].push_back(square / (36 * kBlock * kBlock));
         }

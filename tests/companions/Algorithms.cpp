@@ -298,16 +298,20 @@ Samples shown(Light light, float exposure, float strength = 1) {
     return {luma, {128 + 0.713f * (light[0] - luma), 128 + 0.564f * (light[2] - luma)}};
 }
 
-// Where red is cut off, the camera turns orange to yellow.
+// Where red is cut off, the camera turns orange to yellow. Gold is so bright that only its blue isn't cut off.
 TEST(Algorithms, BracketsKeepTheColoursOfBrightThings) {
-    const auto record = fusedBracket([](int, float exposure) {
-        return [exposure](float x, float y) {
-            const bool isFruit = std::hypot(x - 320, y - 240) < 60;
-            return shown(isFruit ? Light{4, 0.7f, 0.05f} : Light{x / 320, x / 320, x / 320}, exposure, 1.3f);
-        };
-    });
-    const Pixels picture(record->vynInputBuff[0].imageBuffer);
-    EXPECT_GT(meanOf({145, 105, 175, 135}, [&](int x, int y) { return picture.chroma(0, x, y); }), 128 + 60);
+    const auto chromaOf = [](int i, const Light& thing, float brightestWall) {
+        const auto record = fusedBracket([&](int, float exposure) {
+            return [=](float x, float y) {
+                const float wall = brightestWall * x / kWidth;
+                return shown(std::hypot(x - 320, y - 240) < 60 ? thing : Light{wall, wall, wall}, exposure, 1.3f);
+            };
+        });
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        return meanOf({145, 105, 175, 135}, [&](int x, int y) { return picture.chroma(i, x, y); });
+    };
+    EXPECT_GT(chromaOf(0, {4, 0.7f, 0.05f}, 2), 128 + 60);
+    EXPECT_LT(chromaOf(1, {3.8f, 3, 0.5f}, 1), 128 - 60);
 }
 
 // Only the darker frame sees how bright the sky is. Whoever wears orange is as bright as the wall, and in the brighter
@@ -418,6 +422,18 @@ TEST(Algorithms, DenoisingCleansWhatIsBesideWhite) {
         ASSERT_EQ(words(ALGO_TYPE_LPNR).process(record.get()), 0);
         EXPECT_LT(grain(), 0.25f * before) << light(area.left);
     }
+}
+
+// Drawn pictures have no noise, which their plain parts tell.
+TEST(Algorithms, DenoisingLeavesDrawnPicturesAsTheyAre) {
+    const Scene speckled = [](float x, float y) {
+        return Samples{x > 320 ? 150 + 8 * std::sin(0.37f * x * x + 7.3f * y) : 150.f, {128, 128}};
+    };
+    const BufferRef drawn(draw(speckled, 0));
+    auto record = recordOf({draw(speckled, 0)});
+    ASSERT_EQ(words(ALGO_TYPE_LPNR).process(record.get()), 0);
+    const Pixels before(drawn.get()), after(record->vynInputBuff[0].imageBuffer);
+    EXPECT_EQ(meanOf({0, 0, kWidth, kHeight}, [&](int x, int y) { return before.luma(x, y) != after.luma(x, y); }), 0);
 }
 
 TEST(Algorithms, SharpeningMakesEdgesSteepWithoutHalos) {
