@@ -210,9 +210,12 @@ void VYNDeferJobGoverner::giveManager() { mHold.release(HELD_BY_LIVE_CAPTURE); }
 
 int VYNDeferJobGoverner::sendStartCapture(const KV& params, int simulation) {
     if (!mpCaptureManager || !mHold.acquire(HELD_BY_LIVE_CAPTURE)) return -1;
+    countLiveCapture();  // else its end would be taken for that of another one
     const int result = mpCaptureManager->startCapture(params, simulation);
     mCompanionHolds = result == 0;
-    if (result != 0) mHold.release(HELD_BY_LIVE_CAPTURE);
+    if (result == 0) return result;
+    forgetLiveCapture();
+    mHold.release(HELD_BY_LIVE_CAPTURE);
     return result;
 }
 
