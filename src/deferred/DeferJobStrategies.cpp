@@ -66,11 +66,13 @@ std::unique_ptr<VYNDeferJobTragerStrategy> VYNDeferJobTragerStrategy::getStrateg
 JobPtr VYNDeferJobTragerStrategy::getNextJob() {
     if (mJobsRef.empty()) return nullptr;
     // In their order. Those that fail take turns, so that none of them keeps another one waiting for ever.
-    std::map<std::tuple<bool, int32_t, int32_t, bool>, Jobs> groups;
+    std::map<std::tuple<bool, bool, int32_t, int32_t, bool>, Jobs> groups;
     for (const JobPtr& job : mJobsRef) {
         Candidate candidate{job, job->describe(), job->getJobState() == DEFER_JOB_WAITING};
         const bool isLater = isLaterBurstFrame(candidate.description);
-        groups[{job->mInTrashBin, job->mFailures, job->mEndedProcesses, isLater}].push_back(std::move(candidate));
+        const bool isOther = isLater || !isAskedFor(candidate.description.info);
+        groups[{job->mInTrashBin, isOther, job->mFailures, job->mEndedProcesses, isLater}].push_back(
+            std::move(candidate));
     }
     for (const auto& [rank, group] : groups)
         if (JobPtr job = getNextJob(group)) return job;

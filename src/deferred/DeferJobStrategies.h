@@ -44,6 +44,8 @@ protected:
     explicit VYNDeferJobTragerStrategy(const std::vector<JobPtr>& jobs) : mJobsRef(jobs) {}
 
 private:
+    virtual bool isAskedFor(const JobInfo&) const { return false; }  // then it need not wait for the others
+
     const std::vector<JobPtr>& mJobsRef;
 };
 
@@ -88,6 +90,8 @@ public:
     JobPtr getNextJob(const Jobs& jobs) override;
 
 private:
+    bool isAskedFor(const JobInfo& job) const override { return job.groupId == mRequestJob.groupId; }
+
     const DeferJobDescription& mLastJob;
     const JobInfo mRequestJob;
 };

@@ -211,7 +211,7 @@ void VYNDeferJobGoverner::giveManager() { mHold.release(HELD_BY_LIVE_CAPTURE); }
 int VYNDeferJobGoverner::sendStartCapture(const KV& params, int simulation) {
     if (!mpCaptureManager || !mHold.acquire(HELD_BY_LIVE_CAPTURE)) return -1;
     mLiveIdentity = getValue(params, "identity", 0);
-    countLiveCapture();
+    countLiveCapture();  // else its end would be taken for that of another one
     const int result = mpCaptureManager->startCapture(params, simulation);
     mCompanionHolds = result == 0;
     if (result != 0) {

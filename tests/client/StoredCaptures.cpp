@@ -1125,6 +1125,24 @@ TEST_F(StoredCaptures, PauseAfterTheLiveOnesBehindABurst) {
     EXPECT_EQ(command(STOP), 0);
 }
 
+TEST_F(StoredCaptures, PauseAfterTheLiveOnesBehindOneOfACompanion) {
+    store(1);
+    settle();
+    control().on(PROCESS, ALGO_TYPE_MFLL, {.delayMs = 400});
+    const KV own = capture(2, 1);
+    const std::vector<image_info_t> images{image(1)};
+    slogan_info_v watermark;
+    ASSERT_EQ(control().governor.load()->sendStartCapture(own, 0), 0);
+    ASSERT_EQ(add(own, images.front()), 0);
+    EXPECT_GE(control().governor.load()->sendProcessImages(own, images, {"vyn_algo_mfll"}, watermark, 0), 0);
+    take(3, 4);
+    EXPECT_EQ(command(START, id(1)), 0);
+    EXPECT_EQ(command(PAUSE), 0);
+    for (std::set<int64_t> missing = {2, 3}; !missing.empty() && !HasFailure();)
+        for (const Result& picture : results(1)) missing.erase(picture.identity);
+    EXPECT_EQ(command(STOP), 0);
+}
+
 // A second stage may be requested while another capture is open.
 TEST_F(StoredCaptures, PauseAfterTheLiveOnesBesideASecondStage) {
     configure({"com.kelmar.vyn.support.reprocess"});
@@ -1293,6 +1311,9 @@ TEST_F(StoredCaptures, LeaveTheManagerToCompanionsThatTakeOne) {
         EXPECT_EQ(command(FINISH, id(1)), 0);
         pictures = 0;
     }
+    store(3);
+    EXPECT_EQ(command(START), 0) << "in the background, where it waits for live ones";
+    EXPECT_EQ(result().identity, 3);
 }
 
 // After a start that was refused, for example. The open capture is the client's.

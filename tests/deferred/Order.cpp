@@ -106,6 +106,10 @@ TEST_F(JobOrder, TakesABurstFromItsFirstFrame) {
     EXPECT_EQ(next({1, 7, 0, false}), 10);
     EXPECT_EQ(next({1, 8, 0, false}), 15);
     EXPECT_EQ(next({1, 0, 0, false}), -1);
+    have({{.id = 10, .type = 1, .group = 7, .endedProcesses = 1}, {12, 1, 7}, {15}});
+    EXPECT_EQ(next({1, 7, 0, false}), 12);
+    jobs.erase(jobs.begin() + 1);
+    EXPECT_EQ(next({1, 7, 0, false}), 10) << "the user looks at the burst";
 }
 
 }  // namespace
