@@ -1143,17 +1143,23 @@ TEST_F(StoredCaptures, PauseAfterTheLiveOnesBehindOneOfACompanion) {
     EXPECT_EQ(command(STOP), 0);
 }
 
-// A second stage may be requested while another capture is open.
-TEST_F(StoredCaptures, PauseAfterTheLiveOnesBesideASecondStage) {
-    configure({"com.kelmar.vyn.support.reprocess"});
-    deinit();
-    mode = "professional";
-    algos = "vyn_algo_supernight";
-    init();
-    store(1);
-    take(2, 1);
-    EXPECT_EQ(result().identity, 2);
-    settle();
+// One stored photo, and a live one whose second stage may still be requested, also while another capture is open.
+class StoredCapturesBesideASecondStage : public StoredCaptures {
+protected:
+    void SetUp() override {
+        configure({"com.kelmar.vyn.support.reprocess"});
+        deinit();
+        mode = "professional";
+        algos = "vyn_algo_supernight";
+        init();
+        store(1);
+        take(2, 1);
+        EXPECT_EQ(result().identity, 2);
+        settle();
+    }
+};
+
+TEST_F(StoredCapturesBesideASecondStage, PauseAfterTheLiveOnes) {
     control().on(PROCESS, ALGO_TYPE_SUPERNIGHT, {.delayMs = 400});
     EXPECT_EQ(start(capture(3, 1)), 0);
     EXPECT_EQ(frame(capture(2, 1), 2), 0);
@@ -1386,17 +1392,7 @@ TEST_F(StoredCaptures, KeepLateLiveFramesOutOfThoseOfCompanions) {
     camera.join();
 }
 
-// The client may request a second stage meanwhile.
-TEST_F(StoredCaptures, StayOutOfTheWayOfCompanionsBesideASecondStage) {
-    configure({"com.kelmar.vyn.support.reprocess"});
-    deinit();
-    mode = "professional";
-    algos = "vyn_algo_supernight";
-    init();
-    store(1);
-    take(2, 1);
-    EXPECT_EQ(result().identity, 2);
-    settle();
+TEST_F(StoredCapturesBesideASecondStage, StayOutOfTheWayOfCompanions) {
     android::IVYNDeferJobGoverner& governor = *control().governor;
     const KV params = capture(3, 1);
     const image_info_t only = image(3);
