@@ -288,7 +288,8 @@ void VYNFileStorage::getListValidJobList(std::vector<int64_t>& valid, std::vecto
 
 int32_t VYNFileStorage::endedProcesses(const JobInfo& job, const std::string& root) {
     const std::string path = findJobDirectory(job, root) + kEndedProcesses;
-    return isExist(path) ? static_cast<int32_t>(getFileSize(path)) : 0;
+    // An empty one was only begun, or is of an older version.
+    return isExist(path) ? std::max(1, static_cast<int32_t>(getFileSize(path))) : 0;
 }
 
 void VYNFileStorage::setEndedProcesses(const JobInfo& job, int32_t count, const std::string& root) {

@@ -277,4 +277,20 @@ TEST_F(StoreTest, AnErrorOfTheDiskIsNoDamage) {
     EXPECT_GT(reads, 48) << "each row";
 }
 
+// Older versions left an empty mark.
+TEST_F(StoreTest, CountsTheProcessesThatEndedWithAJob) {
+    open();
+    save(1);
+    store->forcewriteJob(true);
+    const JobInfo job = VYNFileStorage::getDiskJobInfo(kStore).at(0);
+    const auto count = [&] { return VYNFileStorage::endedProcesses(job, kStore); };
+    EXPECT_EQ(count(), 0);
+    VYNFileStorage::setEndedProcesses(job, 2, kStore);
+    EXPECT_EQ(count(), 2);
+    std::filesystem::resize_file(folder("job_0_0_1/processing"), 0);
+    EXPECT_EQ(count(), 1);
+    VYNFileStorage::setEndedProcesses(job, 0, kStore);
+    EXPECT_EQ(count(), 0);
+}
+
 }  // namespace
