@@ -147,7 +147,7 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
     } else if (status == RT_JOB_WITHOUT_START_REFUSED) {
         forgetLiveCapture();
     } else if (status == RT_JOB_ENDED || status == RT_JOB_REFUSED) {
-        if (concernsAnotherCapture(params)) return;
+        if (mCompanionHolds || concernsAnotherCapture(params)) return;
         if (status == RT_JOB_REFUSED) forgetLiveCapture();
         mAppStartCaptureArrived = false;
         mHold.release(HELD_BY_LIVE_CAPTURE);
@@ -210,11 +210,12 @@ void VYNDeferJobGoverner::giveManager() { mHold.release(HELD_BY_LIVE_CAPTURE); }
 
 int VYNDeferJobGoverner::sendStartCapture(const KV& params, int simulation) {
     if (!mpCaptureManager || !mHold.acquire(HELD_BY_LIVE_CAPTURE)) return -1;
+    mCompanionHolds = true;
     mLiveIdentity = getValue(params, "identity", 0);
     countLiveCapture();  // else its end would be taken for that of another one
     const int result = mpCaptureManager->startCapture(params, simulation);
-    mCompanionHolds = result == 0;
     if (result != 0) {
+        mCompanionHolds = false;
         forgetLiveCapture();
         mHold.release(HELD_BY_LIVE_CAPTURE);
     }
@@ -226,17 +227,17 @@ int VYNDeferJobGoverner::sendProcessImages(const KV& params, const std::vector<i
                                            const std::vector<std::string>& algos, slogan_info_v& watermark,
                                            int simulation) {
     if (!mCompanionHolds.exchange(false)) return -1;
-    return endCompanionCapture(mpCaptureManager->processImages(params, images, algos, watermark, simulation));
+    return endCompanionCapture(params, mpCaptureManager->processImages(params, images, algos, watermark, simulation));
 }
 
 int VYNDeferJobGoverner::sendCancelProcess(const KV& params, const std::vector<image_info_t>& images) {
     if (!mCompanionHolds.exchange(false)) return -1;
-    return endCompanionCapture(mpCaptureManager->cancelProcess(params, images));
+    return endCompanionCapture(params, mpCaptureManager->cancelProcess(params, images));
 }
 
-// A refused call has left it open, and nobody else would end it.
-int VYNDeferJobGoverner::endCompanionCapture(int result) {
-    if (result != 0) mpCaptureManager->cancelProcess({}, {});
+// A call that was refused, or named another capture, has left it open, and nobody else would end it.
+int VYNDeferJobGoverner::endCompanionCapture(const KV& params, int result) {
+    if (result != 0 || concernsAnotherCapture(params)) mpCaptureManager->cancelProcess({}, {});
     mHold.release(HELD_BY_LIVE_CAPTURE);
     return result;
 }

@@ -108,7 +108,7 @@ private:
     bool concernsAnotherRecording(const KV& params);
     void countLiveCapture();
     void forgetLiveCapture();
-    int endCompanionCapture(int result);
+    int endCompanionCapture(const KV& params, int result);
     void beginPause();
     bool endPause();  // false: there was none
     void preInitialise(const KV& params, int simulation, int64_t sequence);

@@ -1215,17 +1215,29 @@ TEST_F(StoredCaptures, PauseOnceTheLiveOnesAreThere) {
     EXPECT_EQ(result().identity, 1);
 }
 
+// The algorithm of a stored photo stands still until the test lets it go on.
+class HeldReplay {
+public:
+    explicit HeldReplay(int64_t identity) {
+        control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [this, identity](PictralData* data) {
+                         if (data->identity != identity) return 0;
+                         mHasBegun.set_value();
+                         mMayGoOn.get_future().wait();
+                         return 0;
+                     }});
+    }
+    void wait() { mHasBegun.get_future().wait(); }
+    void goOn() { mMayGoOn.set_value(); }
+
+private:
+    std::promise<void> mHasBegun, mMayGoOn;
+};
+
 // The further pictures of a burst come without a start.
 TEST_F(StoredCaptures, PauseAfterTheWholeBurst) {
     store(1);
     settle();
-    std::promise<void> isReplayed, isPaused;
-    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
-                     if (data->identity != 1) return 0;
-                     isReplayed.set_value();
-                     isPaused.get_future().wait();
-                     return 0;
-                 }});
+    HeldReplay replay(1);
     const KV burst{{"burst_shot", "true"}};
     const auto shoot = [&](int64_t identity) {
         EXPECT_EQ(frame(capture(identity, 1, burst), identity), 0);
@@ -1235,10 +1247,10 @@ TEST_F(StoredCaptures, PauseAfterTheWholeBurst) {
     shoot(2);
     EXPECT_EQ(result().identity, 2);
     EXPECT_EQ(command(START, id(1)), 0);
-    isReplayed.get_future().wait();
+    replay.wait();
     shoot(3);
     EXPECT_EQ(command(PAUSE), 0);
-    isPaused.set_value();
+    replay.goOn();
     std::set<int64_t> seen;
     for (const Result& picture : results(2)) seen.insert(picture.identity);
     EXPECT_EQ(seen, (std::set<int64_t>{1, 3}));
@@ -1366,6 +1378,26 @@ TEST_F(StoredCaptures, LeaveNoCaptureOfACompanionOpen) {
     }
 }
 
+// The client's calls may end it, too, when they name none.
+TEST_F(StoredCaptures, WaitForACompanionWhoseCaptureTheClientRequested) {
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    std::atomic<bool> isReplayed{false};
+    inCallback = [&](int64_t identity) { isReplayed = isReplayed || identity == 1; };
+    store(1);
+    const KV own = capture(2, 1);
+    ASSERT_EQ(governor.sendStartCapture(own, 0), 0);
+    ASSERT_EQ(add(own, image(1)), 0);
+    KV nameless = own;
+    std::erase_if(nameless, [](const auto& param) { return param.key == "identity"; });
+    EXPECT_EQ(request(nameless), 0);
+    EXPECT_EQ(result().message, PICTURE);
+    EXPECT_EQ(command(START, id(1)), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_FALSE(isReplayed) << "the companion has the manager";
+    governor.sendCancelProcess(own, {});
+    EXPECT_EQ(result().identity, 1);
+}
+
 // Cameras go on delivering after the client's last capture.
 TEST_F(StoredCaptures, KeepLateLiveFramesOutOfThoseOfCompanions) {
     android::IVYNDeferJobGoverner& governor = *control().governor;
@@ -1392,6 +1424,17 @@ TEST_F(StoredCaptures, KeepLateLiveFramesOutOfThoseOfCompanions) {
     camera.join();
 }
 
+TEST_F(StoredCapturesBesideASecondStage, LeaveNoCaptureOfACompanionOpenThatNamesIt) {
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    ASSERT_EQ(governor.sendStartCapture(capture(3, 1), 0), 0);
+    ASSERT_EQ(add(capture(3, 1), image(3)), 0);
+    EXPECT_EQ(frame(capture(2, 1), 2), 0);
+    EXPECT_EQ(governor.sendCancelProcess(capture(2, 1), {}), 0);
+    std::set<int64_t> ended;
+    for (const Result& end : results(2)) ended.insert(end.identity);
+    EXPECT_EQ(ended, (std::set<int64_t>{2, 3}));
+}
+
 TEST_F(StoredCapturesBesideASecondStage, StayOutOfTheWayOfCompanions) {
     android::IVYNDeferJobGoverner& governor = *control().governor;
     const KV params = capture(3, 1);
@@ -1413,15 +1456,9 @@ TEST_F(StoredCapturesBesideASecondStage, StayOutOfTheWayOfCompanions) {
 TEST_F(StoredCaptures, PauseAfterThoseOfCompanions) {
     store(1);
     settle();
-    std::promise<void> isReplayed, isPaused;
-    control().on(PROCESS, ALGO_TYPE_MFLL, {.run = [&](PictralData* data) {
-                     if (data->identity != 1) return 0;
-                     isReplayed.set_value();
-                     isPaused.get_future().wait();
-                     return 0;
-                 }});
+    HeldReplay replay(1);
     EXPECT_EQ(command(START, id(1)), 0);
-    isReplayed.get_future().wait();
+    replay.wait();
     const KV params = capture(2, 1);
     const image_info_t only = image(1);
     slogan_info_v watermark;
@@ -1429,7 +1466,7 @@ TEST_F(StoredCaptures, PauseAfterThoseOfCompanions) {
     ASSERT_EQ(add(params, only), 0);
     EXPECT_EQ(control().governor.load()->sendProcessImages(params, {only}, {"vyn_algo_mfll"}, watermark, 0), 0);
     EXPECT_EQ(command(PAUSE), 0);
-    isPaused.set_value();
+    replay.goOn();
     std::set<int64_t> seen;
     for (const Result& picture : results(2)) seen.insert(picture.identity);
     EXPECT_EQ(seen, (std::set<int64_t>{1, 2}));
