@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdint>
+#include <numeric>
 #include <utility>
 
 namespace algos {
@@ -61,7 +63,7 @@ public:
 
 private:
     static std::array<float, kShades> sums(const Picture& picture) {
-        std::array<float, kShades> counts{};
+        std::array<uint32_t, kShades> counts{};
         const Plane& luma = picture.planes[0];
         const float neutral = (luma.top() + 1) / 2, shades = kShades / (luma.top() + 1);
         const int half = (luma.width + 1) / 2;
@@ -75,10 +77,11 @@ private:
                 for (const float colour : coloursOf(row[x], red[x / 2] - neutral, blue[x / 2] - neutral))
                     ++counts[std::clamp(static_cast<int>(colour * shades), 0, kShades - 1)];
         }
-        float sum = 0;
-        for (float& count : counts) count = sum += count;
-        for (float& count : counts) count /= sum;
-        return counts;
+        std::partial_sum(counts.begin(), counts.end(), counts.begin());
+        std::array<float, kShades> parts;
+        std::transform(counts.begin(), counts.end(), parts.begin(),
+                       [&](uint32_t sum) { return static_cast<float>(sum) / static_cast<float>(counts.back()); });
+        return parts;
     }
 
     std::array<float, kShades> mTones;
@@ -131,9 +134,10 @@ struct Exposure {
     Tones tones;
     Development develop;
     Field fields[2];  // of luma and of chroma
-    // In the size of the chroma: luma, red and blue, how much brighter the brightest colour is, 0 where the frame shows
-    // something else than the base, and how much of all that is not seen but taken from around; empty: nothing.
-    FloatImage luma, chroma[2], colour, same, guessed;
+    // In the size of the chroma: luma, red and blue, how much brighter the brightest colour is, and 0 where the frame
+    // shows something else than the base.
+    FloatImage luma, chroma[2], colour, same;
+    FloatImage guessed;  // how much of these was taken from around, since something hid it; empty: nothing
 };
 
 void warpedRow(const Exposure& exposure, int plane, int y, float* out) {
@@ -270,8 +274,9 @@ void stressDark(Contradictions& found, const FloatImage& base, float top) {
 
 // 0 where something moved: there means of colours differ, and what lies between such places or beside them moved along,
 // though it may look alike.
-FloatImage unmoved(Contradictions found, int width, int height) {
+FloatImage unmoved(Contradictions found) {
     constexpr float kBegin = 0.04f;  // of a difference that counts; twice as much surely is one
+    const int width = found[0].width(), height = found[0].height();
     for (FloatImage& colour : found) colour = halvedInParts(halvedInParts(colour));
     FloatImage moved = largest(found);
     for (int y = 0; y < moved.height(); ++y)
@@ -318,7 +323,7 @@ void compare(Exposure& own, const Exposure& base, float top) {
     Contradictions found = contradictions(own, base, top);
     const FloatImage differences = largest(found);
     stressDark(found, base.luma, top);
-    own.same = unmoved(std::move(found), own.luma.width(), own.luma.height());
+    own.same = unmoved(std::move(found));
     leaveOutside(own);
     judgePixels(own, base, differences, top);
 }
@@ -451,10 +456,10 @@ void shownRow(const Exposure& exposure, int plane, int y, float neutral, float* 
     const int shift = plane == 0, half = std::min(y >> shift, exposure.luma.height() - 1),
               last = exposure.luma.width() - 1;
     const float *guessed = exposure.guessed.row(half),
-                *known = (plane == 0 ? exposure.luma : exposure.chroma[plane - 1]).row(half);
+                *filled = (plane == 0 ? exposure.luma : exposure.chroma[plane - 1]).row(half);
     for (int x = 0; x < exposure.picture->planes[plane].width; ++x) {
         const int at = std::min(x >> shift, last);
-        out[x] += guessed[at] * (neutral + known[at] - out[x]);
+        out[x] += guessed[at] * (neutral + filled[at] - out[x]);
     }
 }
 
@@ -501,10 +506,10 @@ bool fuse(const std::vector<Picture>& frames, const std::vector<float>& light, s
     for (size_t i = 0; i < frames.size(); ++i) {
         if (stop()) return false;
         const Development develop(*least / light[base], *most / light[base], light[i] / light[base], top);
-        const Tones tones(frames[i], frames[base]);
-        Exposure& exposure = exposures.emplace_back(Exposure{&frames[i], tones, develop, {}, {}, {}, {}, {}, {}});
+        Exposure& exposure = exposures.emplace_back(
+            Exposure{&frames[i], Tones(frames[i], frames[base]), develop, {}, {}, {}, {}, {}, {}});
         if (i != base) {
-            exposure.fields[0] = align(pyramid, Pyramid(mapped(frames[i].planes[0], tones).plane(), true));
+            exposure.fields[0] = align(pyramid, Pyramid(mapped(frames[i].planes[0], exposure.tones).plane(), true));
             exposure.fields[1] = exposure.fields[0].scaled(0.5f);
         }
         exposure.luma = halvedInParts(warpedLuma(exposure));

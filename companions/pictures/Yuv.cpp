@@ -76,10 +76,11 @@ void scale(const Sample* src, int srcStride, int width, int height, Sample* dst,
            libyuv::FilterMode filter) {
     constexpr int kMostRows = 257;  // whose bytes a narrow sum has room for
     const bool isShrunk = filter == libyuv::kFilterBox && 2 * dWidth < width && 2 * dHeight < height;
-    // Of a higher plane libyuv reads rows that are none.
+    // In higher planes the places of libyuv overflow, and it reads outside of them.
     constexpr int kHighest = 1 << 15;
     if (!isShrunk && height > kHighest) {
-        const int rows = height / 2, dRows = dHeight / 2;
+        const int dRows = dHeight / 2;
+        const int rows = dRows > 0 ? static_cast<int>(int64_t{height} * dRows / dHeight) : height / 2;
         if (dRows > 0) scale(src, srcStride, width, rows, dst, dstStride, dWidth, dRows, filter);
         return scale(src + ptrdiff_t{rows} * srcStride, srcStride, width, height - rows,
                      dst + ptrdiff_t{dRows} * dstStride, dstStride, dWidth, dHeight - dRows, filter);
