@@ -6,6 +6,7 @@
 #include <pictral/VYNMemTrace.h>
 #include <pictral/VYNMetadata.h>
 #include <pictral/VynBuffer.h>
+#include <system/graphics.h>
 
 #include <algorithm>
 #include <cmath>
@@ -141,8 +142,6 @@ constexpr struct {
 constexpr int kBracket[std::size(kHand)] = {0, 0, 0, -12, -12, -12, 12, 12};
 
 constexpr PhotoSize kSceneSize{4000, 3000};
-// Of frames: camera hardware that encodes the picture gives it the profile that belongs to their data space.
-constexpr int kDisplayP3 = 0x088A0000;
 
 }  // namespace
 
@@ -216,7 +215,8 @@ bool Burst::forEachPhoto(const FrameFunc& take) const {
     for (const Photo& photo : mPhotos) {
         printf("Photo %d of %zu\n", ++number, mPhotos.size());
         AHardwareBuffer* const frame = expose(readPhoto(photo.path), {});
-        if (frame && !mProfile.empty()) camVynBufferSetDataspace(frame, kDisplayP3);
+        // Camera hardware that encodes the picture gives it the profile that belongs to the frames' data space.
+        if (frame && !mProfile.empty()) camVynBufferSetDataspace(frame, HAL_DATASPACE_DISPLAY_P3);
         if (!frame || !take(frame, photo.shot, number)) return false;
     }
     return true;

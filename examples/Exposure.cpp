@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cmath>
 #include <random>
 #include <thread>
@@ -59,9 +58,8 @@ uint8_t toByte(float value) { return static_cast<uint8_t>(std::clamp(value + 0.5
 }  // namespace
 
 void forEachRow(int rows, const std::function<void(int row)>& function) {
-    std::atomic<int> next{0};
-    onThreads(std::thread::hardware_concurrency(), [&] {
-        for (int row; (row = next++) < rows;) function(row);
+    inStrips(rows, std::thread::hardware_concurrency(), [&](int begin, int end) {
+        for (int row = begin; row < end; ++row) function(row);
     });
 }
 

@@ -59,7 +59,7 @@ void tellAlgoErrors(const PictralData& data) {
 }
 
 // The client brings files for a stored capture when that is replayed. One that nobody could store is processed at once.
-void askForFilesNow(PictralData& data, VYNDataCallback callback) {
+void askForFilesOfUnstored(PictralData& data, VYNDataCallback callback) {
     const bool isReplay = data.pParamsHolder && data.pParamsHolder->contains("defer_job_sequence_id");
     if (isReplay || data.param("capture_job_type", 0) != 1 || data.param("defer_fd", 0) == 0) return;
     const int burstType = data.param("burst_capture_type", 0);
@@ -349,7 +349,7 @@ void AlgoInterface::Delivery::write(const std::string& path) {
 
 void AlgoInterface::postProcess(PictralData* record) {
     PictralData& data = *record;
-    askForFilesNow(data, mDataCallback);
+    askForFilesOfUnstored(data, mDataCallback);
     std::lock_guard lock(mPostProcessMutex);
     crop(data);
     if (data.param("picture_visualization_enable", false))

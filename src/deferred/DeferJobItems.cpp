@@ -2,7 +2,7 @@
 
 #include "deferred/DeferJob.h"
 
-#include "base/VYNUtils.h"
+#include "model/CaptureImages.h"
 #include "model/CaptureKind.h"
 #include "model/PixelFormats.h"
 #include "model/SloganBlocks.h"
@@ -22,14 +22,6 @@
 namespace android {
 
 namespace {
-
-AHardwareBuffer* copyBuffer(AHardwareBuffer* buffer, bool withPixels) {
-    auto* copy = static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(buffer, nullptr, !withPixels));
-    int dataspace = 0;
-    if (copy && copy != buffer && camVynBufferGetDataspace(buffer, &dataspace) == 0)
-        camVynBufferSetDataspace(copy, dataspace);
-    return copy;
-}
 
 // The same frame for a second user. The application's objects stay with the first, who has the client close them.
 bool copyImage(const image_info_t& image, bool withPixels, image_info_t& out) {

@@ -1,4 +1,4 @@
-// The start of a capture and its frames, on the client's thread.
+// The start of a capture and its frames.
 
 #include "manager/VYNCaptureManager.h"
 

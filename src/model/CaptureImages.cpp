@@ -46,14 +46,15 @@ bool copyCropped(AHardwareBuffer* image, AHardwareBuffer* cropped, const VYNRECT
     return true;
 }
 
-AHardwareBuffer* copyOf(AHardwareBuffer* image) {
-    auto* const copy = static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(image, nullptr, false));
+}  // namespace
+
+AHardwareBuffer* copyBuffer(AHardwareBuffer* buffer, bool withPixels) {
+    auto* copy = static_cast<AHardwareBuffer*>(VYNUtils::copyHardwareBuffer(buffer, nullptr, !withPixels));
     int dataspace = 0;
-    if (copy && camVynBufferGetDataspace(image, &dataspace) == 0) camVynBufferSetDataspace(copy, dataspace);
+    if (copy && copy != buffer && camVynBufferGetDataspace(buffer, &dataspace) == 0)
+        camVynBufferSetDataspace(copy, dataspace);
     return copy;
 }
-
-}  // namespace
 
 DataType getDataType(uint32_t format) {
     switch (format) {
@@ -120,8 +121,10 @@ bool replaceLostPicture(PictralData& data, BufferRef former) {
     swapSlots(data, 0, best);
     if (data.param("capture_job_type", 0) == 1) {
         // The delivery works in place, and the job may come again with the same frames.
-        if (AHardwareBuffer* const copy = copyOf(picture.imageBuffer))
-            BufferRef(std::exchange(picture.imageBuffer, copy));
+        if (AHardwareBuffer* const copy = copyBuffer(picture.imageBuffer, true))
+            VYN_BUFFER_RELEASE(std::exchange(picture.imageBuffer, copy));
+        else
+            VYN_LOGE(LOGIC, "no memory for a copy: a later try finds this frame changed");
     }
     const auto known = std::find_if(std::begin(data.logicMetadata), std::end(data.logicMetadata),
                                     [](const camera_metadata* metadata) { return metadata != nullptr; });

@@ -8,6 +8,7 @@
 namespace android {
 
 DataType getDataType(uint32_t format);
+AHardwareBuffer* copyBuffer(AHardwareBuffer* buffer, bool withPixels);  // without them it is shared
 int getImageBufferDesc(PictralData* data, VynBufferDesc& desc, int i);
 void updateToRealBufSize(PictralData* data, VynBufferDesc& desc);
 void updateToRealBufSize(PictralData* data, int& width, int& height);
@@ -19,6 +20,7 @@ bool replaceLostPicture(PictralData& data, BufferRef former);
 bool mapPixels(RawImage& image);  // for reading and writing, until its record releases it
 
 }  // namespace android
+using android::copyBuffer;
 using android::doYuvCrop;
 using android::getDataType;
 using android::getImageBufferDesc;

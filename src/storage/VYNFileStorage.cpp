@@ -293,8 +293,9 @@ int32_t VYNFileStorage::endedProcesses(const JobInfo& job, const std::string& ro
 }
 
 void VYNFileStorage::setEndedProcesses(const JobInfo& job, int32_t count, const std::string& root) {
-    const std::string directory = findJobDirectory(job, root), path = directory + kEndedProcesses;
+    const std::string directory = findJobDirectory(job, root);
     if (directory.empty()) return;
+    const std::string path = directory + kEndedProcesses;
     if (count == 0) {
         remove(path.c_str());
         return;
