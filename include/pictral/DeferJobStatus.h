@@ -21,8 +21,9 @@ public:
     virtual void wakeUpForNextJob(PictralData* data) = 0;
 };
 
-// The governor as a trigger object gets it, to take live captures of its own. Their frames come by camVynAddFrameBuff.
-// Results are the manager's; -1: there is none. Once the object has got null instead, no call may be under way.
+// The governor as a trigger object gets it, to take live captures of its own. Their frames come by camVynAddFrameBuff,
+// their pictures go to the client's data callback: no identity may be one of the client's. Results are the manager's;
+// -1: there is none. Once the object has got null instead, no call may be under way.
 class IVYNDeferJobGoverner : public IVYNDeferJobStatusCallback {
 public:
     // Waits until no other capture has the manager, which needs a thread of the companion's own: any other may be the

@@ -136,6 +136,7 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
         mHold.acquire(HELD_BY_LIVE_CAPTURE);
         if (!isSingleBurstShot(params)) ++mCaptureTimes;
         mLiveIdentity = getValue(params, "identity", 0);
+        mLiveIsCompanions = false;
         mAppStartCaptureArrived = true;
         {
             const std::lock_guard lock(mJobMutex);
@@ -147,7 +148,7 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
     } else if (status == RT_JOB_WITHOUT_START_REFUSED) {
         forgetLiveCapture();
     } else if (status == RT_JOB_ENDED || status == RT_JOB_REFUSED) {
-        if (mCompanionHolds || concernsAnotherCapture(params)) return;
+        if (mLiveIsCompanions || concernsAnotherCapture(params)) return;
         if (status == RT_JOB_REFUSED) forgetLiveCapture();
         mAppStartCaptureArrived = false;
         mHold.release(HELD_BY_LIVE_CAPTURE);
@@ -155,9 +156,9 @@ void VYNDeferJobGoverner::notifyJobStatusChanged(RTJobStatus status, const KV& p
 }
 
 // A second stage may be requested or cancelled while another capture has the manager. The pictures of a burst may have
-// identities of their own.
+// identities of their own, which tell them from a companion's capture.
 bool VYNDeferJobGoverner::concernsAnotherCapture(const KV& params) {
-    if (VYNParamsHolder::get(params, "burst_shot", false)) return false;
+    if (!mLiveIsCompanions && VYNParamsHolder::get(params, "burst_shot", false)) return false;
     const int64_t identity = getValue(params, "identity", 0), live = mLiveIdentity;
     return identity >= 1 && live >= 1 && identity != live;
 }
@@ -212,8 +213,9 @@ int VYNDeferJobGoverner::sendStartCapture(const KV& params, int simulation) {
     if (!mpCaptureManager || !mHold.acquire(HELD_BY_LIVE_CAPTURE)) return -1;
     mCompanionHolds = true;
     mLiveIdentity = getValue(params, "identity", 0);
+    mLiveIsCompanions = true;
     countLiveCapture();  // else its end would be taken for that of another one
-    const int result = mpCaptureManager->startCapture(params, simulation);
+    const int result = mpCaptureManager->startCapture(params, simulation, true);
     if (result != 0) {
         mCompanionHolds = false;
         forgetLiveCapture();

@@ -171,7 +171,7 @@ private:
     const std::string mStoragePath;
 
     ManagerHold mHold;
-    std::atomic<bool> mCompanionHolds{false};  // for a live capture of its own
+    std::atomic<bool> mCompanionHolds{false};  // for a live capture of its own, which one of its calls will end
     DeferJobEnv mEnv;
     std::unique_ptr<VYNIOController> mpVYNIOController;
     std::unique_ptr<DeferJobLoader> mpJobLoader;
@@ -189,6 +189,7 @@ private:
     std::future<void> mPreAllocation;
     std::atomic<bool> mAppStartCaptureArrived{false};  // a capture was started, and not yet requested or cancelled
     std::atomic<int64_t> mLiveIdentity{0};             // of the live one that has the manager, if its start told
+    std::atomic<bool> mLiveIsCompanions{false};        // that one, until the client starts another
     std::atomic<bool> mCancelRunning{false};
     std::atomic<uint64_t> mMemSize{0};  // frame bytes of the capture being recorded
     std::atomic<uint32_t> mCaptureTimes{0};

@@ -313,10 +313,12 @@ void VYNDeferJobGoverner::preAllocateRaw16Buffers(const CaptureData& capture) {
 // ---- cancel
 
 int VYNDeferJobGoverner::cancelProcess(const KV& params, const std::vector<image_info_t>& images) {
-    const auto cancelSecondStage = [&] {  // of a live capture: one may be open
-        if (!mpCaptureManager || !takeManager()) return;
+    const auto cancelSecondStage = [&] {  // of a live capture, or a later picture of a burst: one may be open
+        if (!mpCaptureManager) return;
+        const bool takesManager = takeManager();
+        if (!takesManager && !concernsAnotherCapture(params)) return;
         mpCaptureManager->cancelProcess(params, images);
-        giveManager();
+        if (takesManager) giveManager();
     };
     if (!mAppStartCaptureArrived) {
         VYN_LOGE(LOGIC, "not startCapture before cancel, so return");

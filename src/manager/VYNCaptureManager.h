@@ -78,7 +78,9 @@ public:
     int getAlgoUninitDelayTime() { return m_algoUninitDelayTime; }
 
     // ---- start and frames
-    int startCapture(const KV& params, int simulation) override;
+    int startCapture(const KV& params, int simulation) override { return startCapture(params, simulation, false); }
+    // A companion's capture leaves a burst of the client as it is, whose later pictures have no start.
+    int startCapture(const KV& params, int simulation, bool isCompanions);
     int addFrameBuff(const KV& params, const std::vector<image_info_t>& images) override;
     // What takes long of a frame that is known before its capture may begin: the value for its "frame_sharpness".
     std::string scoreFrame(const KV& params, const image_info_t& image);
@@ -159,6 +161,7 @@ private:
         NamedCapture(const NamedCapture&) = delete;
         NamedCapture& operator=(const NamedCapture&) = delete;
         bool isAnotherOpen() const { return mOther.record != nullptr; }
+        bool isAnotherOfClientOpen() const { return isAnotherOpen() && !mManager.isCompanions(*mOther.record); }
 
     private:
         VYNCaptureManager& mManager;
@@ -207,6 +210,7 @@ private:
     void openCapture(const PictralData& from);
     void swapOpenCapture(OpenCapture& other);
     bool openSecondStage(const KV& params, int64_t identity);
+    bool isCompanions(const PictralData& record) const { return record.captureSequenceId == m_companionSequenceId; }
     int postStart(RecordPtr record);
     int postOrHold(VYNCmdType type, RecordPtr record);
     RecordPtr makeFrameRecord(const KV& params, const image_info_t& image);
@@ -264,7 +268,8 @@ private:
     std::vector<BufferRef> m_companionImages;  // keeps tuning data until it is paired
     std::list<OpenCapture> m_secondStages;     // whose frames come in beside the captures that the client takes
     std::atomic<uint64_t> m_captureSequenceId{VYNCmdThread::kNoSeqId};  // the last one given out
-    std::atomic<uint64_t> m_liveSequenceId{VYNCmdThread::kNoSeqId};     // to a live capture: a burst keeps it
+    std::atomic<uint64_t> m_liveSequenceId{VYNCmdThread::kNoSeqId};     // to one of the client: a burst keeps it
+    uint64_t m_companionSequenceId = VYNCmdThread::kNoSeqId;            // to the last one of a companion
     int m_needCache = 0;                                                // commands are held, under m_cacheMutex
     std::list<HeldCommand> m_cacheSeq;                                  // in their order, under m_cacheMutex
     int64_t m_captureMemSize = 0;

@@ -41,11 +41,11 @@ int framesInRecord(int expected) { return std::clamp(expected, 0, kMaxInputFrame
 
 // ---- start
 
-int VYNCaptureManager::startCapture(const KV& params, int simulation) {
+int VYNCaptureManager::startCapture(const KV& params, int simulation, bool isCompanions) {
     if (!hasWorker() || !m_pThreadPool->start()) return -1;
     const std::lock_guard lock(m_callMutex);
     endOpenCapture();
-    if (getValue(params, "capture_job_type", 0) != 1) endCapturesAside(true);
+    if (!isCompanions && getValue(params, "capture_job_type", 0) != 1) endCapturesAside(true);
     m_smultState = simulation;
     m_captureTimer->reset();
     m_captureMemSize = 0;
@@ -76,7 +76,10 @@ int VYNCaptureManager::startCapture(const KV& params, int simulation) {
     start.set("need_call_add_frame", needCallAddFrame(record.get()));
     setAddress(start, "trove_ptr", m_pulvane);
     record->captureSequenceId = ++m_captureSequenceId;
-    if (!isDeferred(*record)) m_liveSequenceId = record->captureSequenceId;
+    if (isCompanions)
+        m_companionSequenceId = record->captureSequenceId;
+    else if (!isDeferred(*record))
+        m_liveSequenceId = record->captureSequenceId;
     describeCamera(*record, record->logicMetadata[0], start.get("capture_master_pipeline", -1));
     VYN_LOGI(LOGIC, "app set init mode: %d, logic cameraId: %d, capture frameNum: %d, staticMetadata: %p",
              record->capMode, record->logicCameraId, record->frameNum, record->staticMetadata);
@@ -175,7 +178,8 @@ VYNCaptureManager::NamedCapture::NamedCapture(VYNCaptureManager& manager, const 
     const RecordPtr& open = manager.m_procData;
     // The pictures of a burst may have identities of their own.
     const auto isBurst = [&] {
-        return VYNParamsHolder::get(params, "burst_shot", false) && open->param("burst_shot", false);
+        return VYNParamsHolder::get(params, "burst_shot", false) && open->param("burst_shot", false) &&
+               !manager.isCompanions(*open);
     };
     if (open && (isSameCapture(identity, open->identity) || isBurst())) return;
 
@@ -253,7 +257,7 @@ int VYNCaptureManager::addFrameBuff(const KV& params, const std::vector<image_in
     const image_info_t& image = images.front();
     const NamedCapture capture(*this, params, true);
     RecordPtr frame = makeFrameRecord(params, image);
-    if (!frame || !belongsToCapture(*frame, !capture.isAnotherOpen())) return -1;
+    if (!frame || !belongsToCapture(*frame, !capture.isAnotherOfClientOpen())) return -1;
 
     const int size = fillProcParamParallel(frame.get(), images, m_procData.get(), false, m_rearSelfMode);
     if (size < 0) return -1;

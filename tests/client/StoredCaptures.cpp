@@ -1384,18 +1384,22 @@ TEST_F(StoredCaptures, WaitForACompanionWhoseCaptureTheClientRequested) {
     std::atomic<bool> isReplayed{false};
     inCallback = [&](int64_t identity) { isReplayed = isReplayed || identity == 1; };
     store(1);
-    const KV own = capture(2, 1);
-    ASSERT_EQ(governor.sendStartCapture(own, 0), 0);
-    ASSERT_EQ(add(own, image(1)), 0);
-    KV nameless = own;
-    std::erase_if(nameless, [](const auto& param) { return param.key == "identity"; });
-    EXPECT_EQ(request(nameless), 0);
-    EXPECT_EQ(result().message, PICTURE);
-    EXPECT_EQ(command(START, id(1)), 0);
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    EXPECT_FALSE(isReplayed) << "the companion has the manager";
-    governor.sendCancelProcess(own, {});
-    EXPECT_EQ(result().identity, 1);
+    for (const KV& more : {KV{}, KV{{"burst_shot", "true"}}}) {
+        const KV own = capture(2, 1, more);
+        ASSERT_EQ(governor.sendStartCapture(own, 0), 0);
+        ASSERT_EQ(add(own, image(1)), 0);
+        KV nameless = own;
+        std::erase_if(nameless, [](const auto& param) { return param.key == "identity"; });
+        EXPECT_EQ(request(nameless), 0);
+        EXPECT_EQ(result().message, PICTURE);
+        EXPECT_EQ(command(START), 0) << "in the background, where it waits for live ones";
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        EXPECT_FALSE(isReplayed) << "the companion has the manager";
+        governor.sendCancelProcess(own, {});
+        EXPECT_EQ(result().identity, 1);
+        EXPECT_EQ(command(FINISH, {{"identity", "1"}, {"defer_job_app_save_fail", "again"}}), 0);
+        isReplayed = false;
+    }
 }
 
 // Cameras go on delivering after the client's last capture.
@@ -1450,6 +1454,78 @@ TEST_F(StoredCapturesBesideASecondStage, StayOutOfTheWayOfCompanions) {
     std::set<int64_t> seen;
     for (const Result& picture : results(3)) seen.insert(picture.identity);
     EXPECT_EQ(seen, (std::set<int64_t>{1, 2, 3}));
+}
+
+// The later pictures of a burst have no start of their own.
+TEST_F(StoredCaptures, LeaveABurstAloneBesideCompanions) {
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    const KV burst{{"burst_shot", "true"}};
+    take(1, 1, burst);
+    EXPECT_EQ(result().identity, 1);
+    int64_t identity = 1;
+    for (const char* moment : {"before its frame", "before its request", "after it"}) {
+        SCOPED_TRACE(std::string("the companion starts ") + moment);
+        const KV picture = capture(++identity, 1, burst), own = capture(identity + 10, 1);
+        const auto startBefore = [&](const char* step) {
+            if (std::string("before its ") + step == moment) EXPECT_EQ(governor.sendStartCapture(own, 0), 0);
+        };
+        startBefore("frame");
+        EXPECT_EQ(frame(picture, 1, 200), 0);
+        startBefore("request");
+        EXPECT_EQ(request(picture), 0);
+        if (std::string(moment) == "after it") EXPECT_EQ(governor.sendStartCapture(own, 0), 0);
+        const image_info_t only = image(1);
+        EXPECT_EQ(add(own, only), 0);
+        slogan_info_v watermark;
+        EXPECT_EQ(governor.sendProcessImages(own, {only}, {"vyn_algo_mfll"}, watermark, 0), 0);
+        std::set<int64_t> seen;
+        for (const Result& each : results(2)) {
+            EXPECT_EQ(each.message, PICTURE);
+            EXPECT_NEAR(each.brightness, each.identity == identity ? 200 : 100, 2);
+            seen.insert(each.identity);
+        }
+        EXPECT_EQ(seen, (std::set<int64_t>{identity, identity + 10}));
+    }
+
+    const KV picture = capture(++identity, 1, burst), own = capture(identity + 10, 1, burst);
+    EXPECT_EQ(governor.sendStartCapture(own, 0), 0);
+    EXPECT_EQ(frame(picture, 1), 0);
+    camVynCancelProcess(picture, {});
+    EXPECT_EQ(result().identity, identity);
+    EXPECT_EQ(governor.sendCancelProcess(own, {}), 0);
+    EXPECT_EQ(result().identity, identity + 10);
+}
+
+// It may request on one thread and cancel on another. Only one of the calls ends its capture, and nobody else's.
+TEST_F(StoredCaptures, LeaveTheClientItsPhotosBesideACompanionInAHurry) {
+    android::IVYNDeferJobGoverner& governor = *control().governor;
+    std::atomic<bool> done{false};
+    std::thread companion([&] {
+        for (int64_t identity = 1000; !done; ++identity) {
+            const KV own = capture(identity, 1);
+            const image_info_t only = image(1);
+            EXPECT_EQ(governor.sendStartCapture(own, 0), 0);
+            EXPECT_EQ(add(own, only), 0);
+            std::thread other([&] { governor.sendCancelProcess(own, {}); });
+            slogan_info_v watermark;
+            governor.sendProcessImages(own, {only}, {"vyn_algo_mfll"}, watermark, 0);
+            other.join();
+        }
+    });
+    const KV burst{{"burst_shot", "true"}};
+    std::set<int64_t> missing;
+    for (int64_t identity = 1; identity <= 80; ++identity) {
+        const KV params = capture(identity, 1, burst);
+        if (identity % 8 == 1) EXPECT_EQ(start(params), 0);
+        EXPECT_EQ(frame(params, 1), 0);
+        EXPECT_EQ(request(params), 0);
+        missing.insert(identity);
+    }
+    done = true;
+    companion.join();
+    while (!missing.empty() && !HasFailure())
+        for (const Result& each : results(1))
+            if (each.message == PICTURE) missing.erase(each.identity);
 }
 
 // They count as live ones, behind which a stored one may pause.
