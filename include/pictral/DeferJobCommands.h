@@ -6,7 +6,8 @@
 // The last one or two stay in memory and would go with the process: DJ_CMD_FORCE_WRITE brings them to the disk.
 //
 // A picture may come twice, never half: a capture stays stored until the client confirms its picture with
-// DJ_CMD_FINISH. While two pictures wait for that, no further capture begins.
+// DJ_CMD_FINISH. While two pictures wait for that, no further capture begins; while one does, none that may have ended
+// two processes.
 //
 // CALLBACK_MSG_NOTIFY_ERROR tells of one that has no picture, and why. Three reasons leave it good, so whoever deletes
 // on any error loses photos:

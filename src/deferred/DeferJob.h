@@ -162,7 +162,7 @@ public:
     JobInfo mParallelJob;  // the one that was running when this one started
     std::string mParallelPictureTitle;
     bool mInTrashBin = false;
-    int32_t mEndedProcesses = 0;  // earlier ones that ended while it was processed, perhaps because of that
+    int32_t mEndedProcesses = 0;  // earlier ones that ended before its picture was confirmed, perhaps because of it
     int32_t mFailures = 0;        // in this process: it could not be read, or its picture not be kept
     bool mSentToCaptureManager = false;
     int32_t mStopCount = 0;

@@ -133,8 +133,10 @@ bool VYNDeferJobGoverner::isInManagerLocked(int64_t jobId) {
                        [jobId](const auto& capture) { return capture.second == jobId; });
 }
 
-// A job that may end the process must not take another one with it, again and again.
+// A job that may end the process must not take another one with it, again and again. The application may still be
+// saving that one's picture, but not every marked job waits for it: some confirm two at once.
 bool VYNDeferJobGoverner::mayJoinLocked(const DeferJob& next) {
+    if (next.mEndedProcesses >= 2 && !mExecuteJobs.empty()) return false;
     const auto isRisky = [](const JobPtr& job) { return job->mEndedProcesses > 0; };
     if (next.mEndedProcesses == 0 && std::none_of(mExecuteJobs.begin(), mExecuteJobs.end(), isRisky)) return true;
     return mEndingCaptures.empty() && std::all_of(mExecuteJobs.begin(), mExecuteJobs.end(), [](const JobPtr& job) {

@@ -147,11 +147,7 @@ void VYNDeferJobGoverner::onProcessDone(PictralData* data) {
         return;
     }
     const std::lock_guard lock(mJobMutex);
-    if (mEndingCaptures.erase(sequenceOf(*data)) != 0)
-        if (const JobPtr job = findJobLocked(data->identity)) {
-            job->mEndedProcesses = 0;
-            mpVYNIOController->markJob(job->getJobInfo(), 0);
-        }
+    mEndingCaptures.erase(sequenceOf(*data));
     mJobCond.notify_one();
 }
 

@@ -341,6 +341,36 @@ TEST_F(KilledProcesses, KeepNoPhotoWaitingForEver) {
     EXPECT_EQ(gone, (std::set<int64_t>{1, 2, 3}));
 }
 
+// It may also be the reason while the client saves its picture, or the one before.
+TEST_F(KilledProcesses, LeaveTheirPhotoToTheEndUntilItIsConfirmed) {
+    const auto process = [this](auto work) { return runProcessEndedBy({3}, work); };
+    const auto savePicture = [this] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));  // the library has finished with it
+        settle();
+    };
+    EXPECT_FALSE(process([&] {
+        for (const int64_t identity : {1, 2}) storeMarked(identity);
+        command(START);
+        if (result().identity != 2) note(BROKEN, 2);
+        savePicture();
+        raise(SIGKILL);
+    }));
+    EXPECT_TRUE(process([&] { finish(1); }));
+    EXPECT_EQ(gone, std::set<int64_t>{1});
+
+    EXPECT_TRUE(process([&] { storeMarked(3); }));
+    for (int i = 0; i < 5 && folders().size() > 1; ++i)
+        EXPECT_FALSE(process([&] {
+            command(START);
+            const int64_t identity = result().identity;
+            command(START);  // the next one, before this picture is saved
+            savePicture();
+            confirm(identity);
+            result();
+        }));
+    EXPECT_THAT(folders(), testing::ElementsAre("job_0_0_3"));
+}
+
 // The client decides what becomes of the photos: one that it says it could not save waits for another process.
 TEST_F(KilledProcesses, MayLackTheAlgorithms) {
     EXPECT_TRUE(runProcess({}, [&] {
