@@ -393,6 +393,7 @@ TEST_F(SampleClient, APhotoBecomesWhatTheSensorSaw) {
     ASSERT_EQ(shell("dcraw -D -4 -c pictral-capture.dng > samples"), 0);
     EXPECT_EQ(run("--application --raw -o application.dng photo.jpg"), 0) << log();
     EXPECT_EQ(shell("dcraw -D -4 -c application.dng | cmp - samples"), 0) << log();
+    getPhone();
     EXPECT_EQ(run("--later --raw photo.jpg"), 0) << log();
     EXPECT_EQ(run("finish"), 0) << log();
     EXPECT_EQ(shell("dcraw -D -4 -c pictral-capture-*.dng | cmp - samples"), 0) << log();
