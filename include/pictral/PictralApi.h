@@ -94,8 +94,8 @@ PICTRAL_API int camVynCreate(VYNNotifyCallback notify, VYNDataCallback data, VYN
 // Creates the capture and the preview side. gamma: preview results bring the phone's gamma curves and the decision.
 PICTRAL_API int camVynCreateWrapper(VYNDataCallback data, VYNBoostCallback event, int userId, const KV& params,
                                     int gamma);
-// Ends captures in progress: their messages come before it returns. With version 6 the managers stay, with their stored
-// captures, until the process ends; such a process leaves by quick_exit.
+// Ends captures in progress. Their messages come before it returns, but with version 6 later: there the managers stay,
+// with their stored captures, until the process ends. Such a client waits for the messages, then leaves by quick_exit.
 PICTRAL_API void camVynDestroy();
 PICTRAL_API int camVynDestroyWrapper(void* unused);  // of both sides
 
