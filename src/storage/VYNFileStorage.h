@@ -59,8 +59,8 @@ public:
     static std::vector<JobInfo> getDiskJobInfo(const std::string& root);
     static void getListValidJobList(std::vector<int64_t>& valid, std::vector<int64_t>& invalid,
                                     const std::string& root);
-    // How many processes ended while they processed a job, or before its picture was confirmed: the size of a file beside
-    // its tasks. A process counts itself before it begins, and takes that back when it outlives the job.
+    // How many processes ended while they processed a job, or before its picture was confirmed: the size of a file
+    // beside its tasks. A process counts itself before it begins, and takes that back when it outlives the job.
     static int32_t endedProcesses(const JobInfo& job, const std::string& root);
     static void setEndedProcesses(const JobInfo& job, int32_t count, const std::string& root);
     // The tasks of a stored job, checked before anything is read; IO_OK or what is wrong.
