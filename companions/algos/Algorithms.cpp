@@ -133,7 +133,8 @@ private:
     std::vector<Picture> mFrames;
 };
 
-// One frame of several of the same exposure; a single one stays what it is.
+// One frame of several of the same exposure; a single one stays what it is. Filters then work in place, which only the
+// first frame is meant for: others get a copy.
 int mergeSlots(const PictralData& record, const Slots& slots, BufferRef& result) {
     const int base = baseOf(record, slots);
     AHardwareBuffer* const image = record.vynInputBuff[base].imageBuffer;
@@ -144,7 +145,7 @@ int mergeSlots(const PictralData& record, const Slots& slots, BufferRef& result)
     const auto mergeAll = [&](const auto& frames, const Picture& out, const Stop& stop) {
         return merge(frames, std::find(slots.begin(), slots.end(), base) - slots.begin(), out, stop);
     };
-    if (slots.size() > 1) return work.run(mergeAll, image, result);
+    if (slots.size() > 1 || base != 0) return work.run(mergeAll, image, result);
     VYN_BUFFER_ACQUIRE(image);
     result.reset(image);
     return DONE;

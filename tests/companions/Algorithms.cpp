@@ -187,6 +187,21 @@ TEST(Algorithms, OnlyFramesThatAreAlikeAreMerged) {
     }
 }
 
+// A stored photo may be processed a second time. The library keeps a copy of the first frame only.
+TEST(Algorithms, FramesBehindTheFirstStayAsTheyCame) {
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR}) {
+        SCOPED_TRACE(type);
+        auto record = burst(kNv21, 2);
+        record->vynInputBuff[1].evValue = -12;
+        record->vynInputBuff[1].sharpness = 1;
+        const auto noise = [&](int i) { return noiseOf(Pixels(record->vynInputBuff[i].imageBuffer)); };
+        const float before = noise(1);
+        for (const AlgoType step : {type, ALGO_TYPE_LPNR}) ASSERT_EQ(words(step).process(record.get()), 0);
+        EXPECT_LT(noise(0), 0.3f * before);
+        EXPECT_EQ(noise(1), before);
+    }
+}
+
 // Three fields: the usual exposure shows the first one dark and noisy and the last one white.
 TEST(Algorithms, BracketsShowWhatOneExposureCannot) {
     const auto exposed = [](float exposure) {
