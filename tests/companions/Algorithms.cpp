@@ -237,6 +237,25 @@ TEST(Algorithms, BracketsShowWhatOneExposureCannot) {
     EXPECT_GT(seen(kWhite, 0.25f), 0.95f);
 }
 
+// At night each exposure is noisy. The frames stay as they came, since a stored photo may be processed a second time.
+TEST(Algorithms, BracketsLoseTheirNoise) {
+    constexpr int kEvs[] = {0, -12, 12};
+    std::vector<AHardwareBuffer*> images;
+    for (int i = 0; i < 3; ++i) {
+        const Scene night = [exposure = std::exp2(kEvs[i] / 6.f)](float x, float) {
+            return Samples{255 * std::pow((x < 320 ? 0.01f : 0.03f) * exposure, 1 / 2.2f), {128, 128}};
+        };
+        images.push_back(draw(night, kNoise, i + 1));
+    }
+    auto record = recordOf(images);
+    for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = kEvs[i];
+    const auto noise = [&](int i) { return noiseOf(Pixels(record->vynInputBuff[i].imageBuffer)); };
+    const float before[] = {noise(0), noise(1), noise(2)};
+    for (const AlgoType type : {ALGO_TYPE_HDR, ALGO_TYPE_LPNR}) ASSERT_EQ(words(type).process(record.get()), 0);
+    EXPECT_LT(noise(0), 0.2f * before[0]);
+    for (const int i : {1, 2}) EXPECT_EQ(noise(i), before[i]);
+}
+
 // The lines are so fine that the rows looked at first show only the gaps between them.
 TEST(Algorithms, BracketsKeepFineLines) {
     const auto lines = [](float exposure) {
