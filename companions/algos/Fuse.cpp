@@ -96,13 +96,14 @@ public:
     // Both ends of the bracket and this exposure, as multiples of the usual one.
     Development(float least, float most, float exposure, float top) : mSteps((kSteps - 1) / top) {
         const float brightest = signalOf(std::max(1.f, 1 / least)), lift = 0.25f * std::log2(std::max(1.f, most));
-        // White may be any light above. When all frames are white the darkest one knows best.
-        const float leastPart = 1e-6f * std::pow(exposure, -4.f);
+        // White may be any light above. When all frames are white the darkest one knows best, and where it isn't white
+        // none of the others counts as much.
+        const float leastPart = std::min(1e-6f, std::pow(least, 5.f)) * std::pow(exposure, -4.f);
         for (int i = 0; i < kSteps; ++i) {
             const float signal = std::max(i, 1) / (kSteps - 1.f), usual = signal / signalOf(exposure);
             const float shown = pressed(usual * (1 + lift * std::pow(std::max(0.f, 1 - usual), 4.f)), brightest);
             mTable[i] = {shown / signal, std::max(1.f, std::pow(usual / shown, 2.2f)),
-                         exposure * (1 - whiteness(signal)) + leastPart};
+                         std::lerp(exposure, leastPart, whiteness(signal))};
         }
     }
     struct Pixel {

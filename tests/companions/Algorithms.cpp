@@ -237,6 +237,28 @@ TEST(Algorithms, BracketsShowWhatOneExposureCannot) {
     EXPECT_GT(seen(kWhite, 0.25f), 0.95f);
 }
 
+// The darkest frame is there for the clouds, which the others show white. Below them it sees little but noise.
+TEST(Algorithms, MuchDarkerFramesShowCloudsAndLeaveShadowsAlone) {
+    for (const std::vector<int>& evs : {std::vector{0, -36}, {0, -24, -48}}) {
+        SCOPED_TRACE(evs.size());
+        const float darkest = std::exp2(evs.back() / 6.f);
+        std::vector<AHardwareBuffer*> images;
+        for (const int ev : evs) {
+            const Scene scene = [&, exposure = std::exp2(ev / 6.f)](float x, float y) {
+                const float light = x < 320 ? 0.1f : (y < 240 ? 0.07f : 0.6f) / darkest;
+                return Samples{255 * std::pow(std::min(light * exposure, 1.f), 1 / 2.2f), {128, 128}};
+            };
+            images.push_back(draw(scene, 2, images.size() + 1));
+        }
+        auto record = recordOf(images);
+        for (size_t i = 0; i < evs.size(); ++i) record->vynInputBuff[i].evValue = evs[i];
+        ASSERT_EQ(words(ALGO_TYPE_HDR).process(record.get()), 0);
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        EXPECT_LT(noiseOf(picture), 2);
+        EXPECT_GT(picture.luma(500, 400), picture.luma(500, 80) + 5);
+    }
+}
+
 // At night each exposure is noisy. The frames stay as they came, since a stored photo may be processed a second time.
 TEST(Algorithms, BracketsLoseTheirNoise) {
     constexpr int kEvs[] = {0, -12, 12};
