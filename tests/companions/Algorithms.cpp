@@ -426,6 +426,19 @@ TEST(Algorithms, BracketsOfBrightScenesLookAsIfNothingHadMoved) {
     }
 }
 
+// The frame that sees the cloud shows less of the ground than the others.
+TEST(Algorithms, BracketsKeepTheCloudsOfAPaleSkyWhenTheCameraMoves) {
+    const auto record = fusedBracket([](int i, float exposure) {
+        return Pose{0, i == 1 ? -10.f : 0, 0}([exposure](float x, float y) {
+            const float ground = 0.1f + 0.05f * std::sin(0.0005f * x * x + 0.1f * y);
+            const float light = y > 320 ? ground : std::hypot(x - 300, y - 120) < 35 ? 1.2f : 2.8f;
+            return shown({light, light, light}, exposure);
+        });
+    });
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    EXPECT_LT(picture.luma(300, 120), picture.luma(400, 120) - 8);
+}
+
 TEST(Algorithms, BracketsLeaveOutFramesOfAnotherSize) {
     for (const int other : {-12, 12}) {
         auto record = recordOf({draw(stillScene, 0), newImage(kNv21, 320, 240)});
