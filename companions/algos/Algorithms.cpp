@@ -133,8 +133,10 @@ private:
     std::vector<Picture> mFrames;
 };
 
-// One frame of several of the same exposure; a single one stays what it is.
-int mergeSlots(const PictralData& record, const Slots& slots, BufferRef& result) {
+// One frame of several of the same exposure; a single one stays what it is. Filters then work in place, which only
+// the first frame is meant for: others get a copy. Parts of a bracket lose their noise here: what the fused picture has
+// left of it differs from place to place, so no later filter could tell it from detail.
+int mergeSlots(const PictralData& record, const Slots& slots, bool isPart, BufferRef& result) {
     const int base = baseOf(record, slots);
     AHardwareBuffer* const image = record.vynInputBuff[base].imageBuffer;
     Work work(record.identity);
@@ -142,9 +144,11 @@ int mergeSlots(const PictralData& record, const Slots& slots, BufferRef& result)
         if (!work.add(record.vynInputBuff[i].imageBuffer)) return NO_PICTURE;
     VYN_LOGI(ALGO_INTERFACE, "merge %zu frames, base %d", slots.size(), base);
     const auto mergeAll = [&](const auto& frames, const Picture& out, const Stop& stop) {
-        return merge(frames, std::find(slots.begin(), slots.end(), base) - slots.begin(), out, stop);
+        const bool isDone = merge(frames, std::find(slots.begin(), slots.end(), base) - slots.begin(), out, stop);
+        if (isDone && isPart) denoise(out);
+        return isDone;
     };
-    if (slots.size() > 1) return work.run(mergeAll, image, result);
+    if (slots.size() > 1 || base != 0 || isPart) return work.run(mergeAll, image, result);
     VYN_BUFFER_ACQUIRE(image);
     result.reset(image);
     return DONE;
@@ -157,7 +161,7 @@ int mergeAlike(PictralData& record) {
     std::erase_if(slots, [&](int i) { return record.vynInputBuff[i].evValue != record.vynInputBuff[base].evValue; });
     keepAlike(record, base, slots);
     BufferRef result;
-    const int status = mergeSlots(record, slots, result);
+    const int status = mergeSlots(record, slots, false, result);
     if (status == DONE) replaceImage(record.vynInputBuff[0], std::move(result));
     return status;
 }
@@ -179,7 +183,8 @@ int fuseAll(PictralData& record) {
     std::vector<float> light;  // that each image got, as a multiple of the usual exposure's
     Work work(record.identity);
     for (const auto& [ev, slots] : exposures) {
-        if (const int status = mergeSlots(record, slots, images.emplace_back()); status != DONE) return status;
+        const int status = mergeSlots(record, slots, exposures.size() > 1, images.emplace_back());
+        if (status != DONE) return status;
         if (!work.add(images.back().get())) return NO_PICTURE;
         light.push_back(std::exp2(ev / kSixths));
     }

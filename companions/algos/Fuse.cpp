@@ -41,11 +41,11 @@ std::array<float, 3> coloursOf(float luma, float cr, float cb) {
 float whiteness(float signal) { return std::clamp((signal - 0.85f) / 0.1f, 0.f, 1.f); }
 
 // How bright the base shows a colour that another frame shows in a shade: both see the same scene, so as many are
-// darker.
+// darker. Once the way from the base to the frame is known, only what both show counts.
 class Tones {
 public:
-    Tones(const Picture& from, const Picture& base) {
-        const auto seen = sums(from), wanted = sums(base);
+    Tones(const Picture& from, const Picture& base, const Field::Shift& way = {}) {
+        const auto seen = sums(from, {-way.x, -way.y}), wanted = sums(base, way);
         int shade = 0;
         for (int i = 0; i < kShades; ++i) {
             const float middle = ((i ? seen[i - 1] : 0) + seen[i]) / 2;
@@ -62,18 +62,20 @@ public:
     }
 
 private:
-    static std::array<float, kShades> sums(const Picture& picture) {
+    static std::array<float, kShades> sums(const Picture& picture, const Field::Shift& way) {
         std::array<uint32_t, kShades> counts{};
         const Plane& luma = picture.planes[0];
         const float neutral = (luma.top() + 1) / 2, shades = kShades / (luma.top() + 1);
         const int half = (luma.width + 1) / 2;
         std::vector<float> row(luma.width), red(half, neutral), blue(half, neutral);
+        const int left = std::max(0.f, -way.x), right = luma.width - std::max(0.f, way.x);
+        const int top = std::max(0.f, -way.y), bottom = luma.height - std::max(0.f, way.y);
         constexpr int kEvery = 3;  // an odd number, since fine patterns often repeat after an even one
-        for (int y = 0; y < luma.height; y += kEvery) {
+        for (int y = top; y < bottom; y += kEvery) {
             loadRow(luma, y, 0, luma.width, row.data());
             if (picture.count > 1) loadRow(picture.planes[1], y / 2, 0, half, red.data());
             if (picture.count > 1) loadRow(picture.planes[2], y / 2, 0, half, blue.data());
-            for (int x = 0; x < luma.width; x += kEvery)
+            for (int x = left; x < right; x += kEvery)
                 for (const float colour : coloursOf(row[x], red[x / 2] - neutral, blue[x / 2] - neutral))
                     ++counts[std::clamp(static_cast<int>(colour * shades), 0, kShades - 1)];
         }
@@ -96,13 +98,14 @@ public:
     // Both ends of the bracket and this exposure, as multiples of the usual one.
     Development(float least, float most, float exposure, float top) : mSteps((kSteps - 1) / top) {
         const float brightest = signalOf(std::max(1.f, 1 / least)), lift = 0.25f * std::log2(std::max(1.f, most));
-        // White may be any light above. When all frames are white the darkest one knows best.
-        const float leastPart = 1e-6f * std::pow(exposure, -4.f);
+        // White may be any light above. When all frames are white the darkest one knows best, and where it isn't white
+        // none of the others counts as much.
+        const float leastPart = std::min(1e-6f, std::pow(least, 5.f)) * std::pow(exposure, -4.f);
         for (int i = 0; i < kSteps; ++i) {
             const float signal = std::max(i, 1) / (kSteps - 1.f), usual = signal / signalOf(exposure);
             const float shown = pressed(usual * (1 + lift * std::pow(std::max(0.f, 1 - usual), 4.f)), brightest);
             mTable[i] = {shown / signal, std::max(1.f, std::pow(usual / shown, 2.2f)),
-                         exposure * (1 - whiteness(signal)) + leastPart};
+                         std::lerp(exposure, leastPart, whiteness(signal))};
         }
     }
     struct Pixel {
@@ -139,6 +142,18 @@ struct Exposure {
     FloatImage luma, chroma[2], colour, same;
     FloatImage guessed;  // how much of these was taken from around, since something hid it; empty: nothing
 };
+
+// How the camera moved, in whole pixels. People who moved on their own make up little of a picture.
+Field::Shift wayOf(const Field& field) {
+    Field::Shift sum;
+    for (int row = 0; row < field.rows(); ++row)
+        for (int column = 0; column < field.columns(); ++column) {
+            sum.x += field.at(column, row).x;
+            sum.y += field.at(column, row).y;
+        }
+    const float nodes = field.columns() * field.rows();
+    return {std::round(sum.x / nodes), std::round(sum.y / nodes)};
+}
 
 void warpedRow(const Exposure& exposure, int plane, int y, float* out) {
     const Plane& from = exposure.picture->planes[plane];
@@ -511,6 +526,7 @@ bool fuse(const std::vector<Picture>& frames, const std::vector<float>& light, s
         if (i != base) {
             exposure.fields[0] = align(pyramid, Pyramid(mapped(frames[i].planes[0], exposure.tones).plane(), true));
             exposure.fields[1] = exposure.fields[0].scaled(0.5f);
+            if (light[i] < light[base]) exposure.tones = Tones(frames[i], frames[base], wayOf(exposure.fields[0]));
         }
         exposure.luma = halvedInParts(warpedLuma(exposure));
         findColours(exposure, neutral);

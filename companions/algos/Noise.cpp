@@ -25,6 +25,7 @@ Noise::Noise(const Plane& plane) : mShadesPerSample(kShades / (plane.top() + 1))
     constexpr float kMostCutOff = 0.05f;                       // of a block: white and black have no noise left
     const int columns = (plane.width - 2) / kBlock, rows = (plane.height - 2) / kBlock;
     const int step = std::max(1, rows / 100);
+    const float top = plane.top();
     std::vector<float> found[kShades];
     std::vector<float> row(plane.width), above(plane.width), below(plane.width), sums(plane.width),
         squares(plane.width), cutOff(plane.width);
@@ -42,7 +43,7 @@ Noise::Noise(const Plane& plane) : mShadesPerSample(kShades / (plane.top() + 1))
                 const float own = 4 * row[x] - 2 * sides + corners;
                 sums[x] += row[x];
                 squares[x] += own * own;
-                cutOff[x] += row[x] <= 0 || row[x] >= plane.top();
+                cutOff[x] += row[x] <= 0 || row[x] >= top ? 1.f : 0.f;
             }
         }
         for (int column = 0; column < columns; ++column) {

@@ -187,6 +187,21 @@ TEST(Algorithms, OnlyFramesThatAreAlikeAreMerged) {
     }
 }
 
+// A stored photo may be processed a second time. The library keeps a copy of the first frame only.
+TEST(Algorithms, FramesBehindTheFirstStayAsTheyCame) {
+    for (const AlgoType type : {ALGO_TYPE_MFLL, ALGO_TYPE_MFNR}) {
+        SCOPED_TRACE(type);
+        auto record = burst(kNv21, 2);
+        record->vynInputBuff[1].evValue = -12;
+        record->vynInputBuff[1].sharpness = 1;
+        const auto noise = [&](int i) { return noiseOf(Pixels(record->vynInputBuff[i].imageBuffer)); };
+        const float before = noise(1);
+        for (const AlgoType step : {type, ALGO_TYPE_LPNR}) ASSERT_EQ(words(step).process(record.get()), 0);
+        EXPECT_LT(noise(0), 0.3f * before);
+        EXPECT_EQ(noise(1), before);
+    }
+}
+
 // Three fields: the usual exposure shows the first one dark and noisy and the last one white.
 TEST(Algorithms, BracketsShowWhatOneExposureCannot) {
     const auto exposed = [](float exposure) {
@@ -220,6 +235,47 @@ TEST(Algorithms, BracketsShowWhatOneExposureCannot) {
     EXPECT_GT(seen(kDarkField, 4), before + 0.1f);
     EXPECT_GT(seen(kMiddle, 1), 0.95f);
     EXPECT_GT(seen(kWhite, 0.25f), 0.95f);
+}
+
+// The darkest frame is there for the clouds, which the others show white. Below them it sees little but noise.
+TEST(Algorithms, MuchDarkerFramesShowCloudsAndLeaveShadowsAlone) {
+    for (const std::vector<int>& evs : {std::vector{0, -36}, {0, -24, -48}}) {
+        SCOPED_TRACE(evs.size());
+        const float darkest = std::exp2(evs.back() / 6.f);
+        std::vector<AHardwareBuffer*> images;
+        for (const int ev : evs) {
+            const Scene scene = [&, exposure = std::exp2(ev / 6.f)](float x, float y) {
+                const float light = x < 320 ? 0.1f : (y < 240 ? 0.07f : 0.6f) / darkest;
+                return Samples{255 * std::pow(std::min(light * exposure, 1.f), 1 / 2.2f), {128, 128}};
+            };
+            images.push_back(draw(scene, 2, images.size() + 1));
+        }
+        auto record = recordOf(images);
+        for (size_t i = 0; i < evs.size(); ++i) record->vynInputBuff[i].evValue = evs[i];
+        ASSERT_EQ(words(ALGO_TYPE_HDR).process(record.get()), 0);
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        EXPECT_LT(noiseOf(picture), 2);
+        EXPECT_GT(picture.luma(500, 400), picture.luma(500, 80) + 5);
+    }
+}
+
+// At night each exposure is noisy. The frames stay as they came, since a stored photo may be processed a second time.
+TEST(Algorithms, BracketsLoseTheirNoise) {
+    constexpr int kEvs[] = {0, -12, 12};
+    std::vector<AHardwareBuffer*> images;
+    for (int i = 0; i < 3; ++i) {
+        const Scene night = [exposure = std::exp2(kEvs[i] / 6.f)](float x, float) {
+            return Samples{255 * std::pow((x < 320 ? 0.01f : 0.03f) * exposure, 1 / 2.2f), {128, 128}};
+        };
+        images.push_back(draw(night, kNoise, i + 1));
+    }
+    auto record = recordOf(images);
+    for (int i = 0; i < 3; ++i) record->vynInputBuff[i].evValue = kEvs[i];
+    const auto noise = [&](int i) { return noiseOf(Pixels(record->vynInputBuff[i].imageBuffer)); };
+    const float before[] = {noise(0), noise(1), noise(2)};
+    for (const AlgoType type : {ALGO_TYPE_HDR, ALGO_TYPE_LPNR}) ASSERT_EQ(words(type).process(record.get()), 0);
+    EXPECT_LT(noise(0), 0.2f * before[0]);
+    for (const int i : {1, 2}) EXPECT_EQ(noise(i), before[i]);
 }
 
 // The lines are so fine that the rows looked at first show only the gaps between them.
@@ -368,6 +424,19 @@ TEST(Algorithms, BracketsOfBrightScenesLookAsIfNothingHadMoved) {
         });
         EXPECT_LT(differs, 0.01f) << what;
     }
+}
+
+// The frame that sees the cloud shows less of the ground than the others.
+TEST(Algorithms, BracketsKeepTheCloudsOfAPaleSkyWhenTheCameraMoves) {
+    const auto record = fusedBracket([](int i, float exposure) {
+        return Pose{0, i == 1 ? -10.f : 0, 0}([exposure](float x, float y) {
+            const float ground = 0.1f + 0.05f * std::sin(0.0005f * x * x + 0.1f * y);
+            const float light = y > 320 ? ground : std::hypot(x - 300, y - 120) < 35 ? 1.2f : 2.8f;
+            return shown({light, light, light}, exposure);
+        });
+    });
+    const Pixels picture(record->vynInputBuff[0].imageBuffer);
+    EXPECT_LT(picture.luma(300, 120), picture.luma(400, 120) - 8);
 }
 
 TEST(Algorithms, BracketsLeaveOutFramesOfAnotherSize) {
