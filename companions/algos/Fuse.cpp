@@ -524,9 +524,17 @@ bool fuse(const std::vector<Picture>& frames, const std::vector<float>& light, s
         Exposure& exposure = exposures.emplace_back(
             Exposure{&frames[i], Tones(frames[i], frames[base]), develop, {}, {}, {}, {}, {}, {}});
         if (i != base) {
-            exposure.fields[0] = align(pyramid, Pyramid(mapped(frames[i].planes[0], exposure.tones).plane(), true));
+            const auto findWay = [&] {
+                exposure.fields[0] = align(pyramid, Pyramid(mapped(frames[i].planes[0], exposure.tones).plane(), true));
+                return wayOf(exposure.fields[0]);
+            };
+            const Field::Shift way = findWay();
+            if (light[i] < light[base]) {
+                exposure.tones = Tones(frames[i], frames[base], way);
+                // With other tones the edges beside white lie elsewhere, by a pixel or two.
+                if (std::hypot(way.x, way.y) > 0.01f * luma.height) findWay();
+            }
             exposure.fields[1] = exposure.fields[0].scaled(0.5f);
-            if (light[i] < light[base]) exposure.tones = Tones(frames[i], frames[base], wayOf(exposure.fields[0]));
         }
         exposure.luma = halvedInParts(warpedLuma(exposure));
         findColours(exposure, neutral);

@@ -426,17 +426,24 @@ TEST(Algorithms, BracketsOfBrightScenesLookAsIfNothingHadMoved) {
     }
 }
 
-// The frame that sees the cloud shows less of the ground than the others.
+// The frame that sees the cloud shows less of the ground than the others, or more. No line remains above the house.
 TEST(Algorithms, BracketsKeepTheCloudsOfAPaleSkyWhenTheCameraMoves) {
-    const auto record = fusedBracket([](int i, float exposure) {
-        return Pose{0, i == 1 ? -10.f : 0, 0}([exposure](float x, float y) {
-            const float ground = 0.1f + 0.05f * std::sin(0.0005f * x * x + 0.1f * y);
-            const float light = y > 320 ? ground : std::hypot(x - 300, y - 120) < 35 ? 1.2f : 2.8f;
-            return shown({light, light, light}, exposure);
+    for (const float way : {-10.f, 12.f}) {
+        SCOPED_TRACE(way);
+        const auto record = fusedBracket([way](int i, float exposure) {
+            return Pose{0, i == 1 ? way : 0, 0}([exposure](float x, float y) {
+                const float ground = 0.1f + 0.05f * std::sin(0.0005f * x * x + 0.1f * y);
+                const bool isHouse = x > 100 && x < 230 && y > 256;
+                const float sky = std::hypot(x - 300, y - 120) < 35 ? 1.2f : 2.8f;
+                const float light = y > 320 ? ground : isHouse ? 0.35f : sky;
+                return shown({light, light, light}, exposure);
+            });
         });
-    });
-    const Pixels picture(record->vynInputBuff[0].imageBuffer);
-    EXPECT_LT(picture.luma(300, 120), picture.luma(400, 120) - 8);
+        const Pixels picture(record->vynInputBuff[0].imageBuffer);
+        EXPECT_LT(picture.luma(300, 120), picture.luma(400, 120) - 8);
+        const auto luma = [&](int x, int y) { return picture.luma(x, y); };
+        EXPECT_NEAR(meanOf({110, 254, 220, 256}, luma), meanOf({110, 244, 220, 250}, luma), 2);
+    }
 }
 
 TEST(Algorithms, BracketsLeaveOutFramesOfAnotherSize) {
