@@ -1,8 +1,8 @@
 #pragma once
 
-// The companion algorithm library as the library calls it, which looks for it under /odm/lib64/libquillalgos.so. A
-// companion defines the entries it offers with PICTRAL_COMPANION_API; a missing entry or a null word means that it does
-// not offer the operation.
+// The companion algorithm library as the library calls it, which opens /odm/lib64/libquillalgos.so. A companion defines
+// the entries it offers with PICTRAL_COMPANION_API; a missing entry or a null word means that it does not offer the
+// operation.
 
 #include <pictral/PictralData.h>
 #include <pictral/ProcPipeline.h>
