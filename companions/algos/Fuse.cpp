@@ -99,7 +99,7 @@ public:
     Development(float least, float most, float exposure, float top) : mSteps((kSteps - 1) / top) {
         const float brightest = signalOf(std::max(1.f, 1 / least)), lift = 0.25f * std::log2(std::max(1.f, most));
         // White may be any light above. When all frames are white the darkest one knows best, and where it isn't white
-        // none of the others counts as much.
+        // it counts more than any that is.
         const float leastPart = std::min(1e-6f, std::pow(least, 5.f)) * std::pow(exposure, -4.f);
         for (int i = 0; i < kSteps; ++i) {
             const float signal = std::max(i, 1) / (kSteps - 1.f), usual = signal / signalOf(exposure);
@@ -529,7 +529,7 @@ bool fuse(const std::vector<Picture>& frames, const std::vector<float>& light, s
                 return wayOf(exposure.fields[0]);
             };
             const Field::Shift way = findWay();
-            if (light[i] < light[base]) {
+            if (light[i] < light[base]) {  // what is around lamps looks worse when brighter frames get other tones, too
                 exposure.tones = Tones(frames[i], frames[base], way);
                 // With other tones the edges beside white lie elsewhere, by a pixel or two.
                 if (std::hypot(way.x, way.y) > 0.01f * luma.height) findWay();
