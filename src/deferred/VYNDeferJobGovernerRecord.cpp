@@ -317,7 +317,10 @@ int VYNDeferJobGoverner::cancelProcess(const KV& params, const std::vector<image
         if (!mpCaptureManager) return;
         const bool takesManager = takeManager();
         if (!takesManager && !concernsAnotherCapture(params)) return;
-        mpCaptureManager->cancelProcess(params, images);
+        // Without the manager by name alone: a stored burst may have it by now, and would take any picture of a burst
+        // for its own.
+        const KV name{{"identity", std::to_string(getValue(params, "identity", 0))}};
+        mpCaptureManager->cancelProcess(takesManager ? params : name, images);
         if (takesManager) giveManager();
     };
     if (!mAppStartCaptureArrived) {
