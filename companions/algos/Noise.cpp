@@ -43,7 +43,7 @@ Noise::Noise(const Plane& plane) : mShadesPerSample(kShades / (plane.top() + 1))
                 const float own = 4 * row[x] - 2 * sides + corners;
                 sums[x] += row[x];
                 squares[x] += own * own;
-                cutOff[x] += row[x] <= 0 || row[x] >= top ? 1.f : 0.f;
+                cutOff[x] += row[x] <= 0 || row[x] >= top ? 1.f : 0.f;  // a float, else this is no vector code
             }
         }
         for (int column = 0; column < columns; ++column) {

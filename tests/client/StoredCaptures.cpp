@@ -1463,17 +1463,18 @@ TEST_F(StoredCaptures, LeaveABurstAloneBesideCompanions) {
     take(1, 1, burst);
     EXPECT_EQ(result().identity, 1);
     int64_t identity = 1;
-    for (const char* moment : {"before its frame", "before its request", "after it"}) {
-        SCOPED_TRACE(std::string("the companion starts ") + moment);
+    enum Step { FRAME, REQUEST, END };
+    for (const Step next : {FRAME, REQUEST, END}) {
+        SCOPED_TRACE(next);
         const KV picture = capture(++identity, 1, burst), own = capture(identity + 10, 1);
-        const auto startBefore = [&](const char* step) {
-            if (std::string("before its ") + step == moment) EXPECT_EQ(governor.sendStartCapture(own, 0), 0);
+        const auto startBefore = [&](Step step) {  // the companion's capture
+            if (step == next) EXPECT_EQ(governor.sendStartCapture(own, 0), 0);
         };
-        startBefore("frame");
+        startBefore(FRAME);
         EXPECT_EQ(frame(picture, 1, 200), 0);
-        startBefore("request");
+        startBefore(REQUEST);
         EXPECT_EQ(request(picture), 0);
-        if (std::string(moment) == "after it") EXPECT_EQ(governor.sendStartCapture(own, 0), 0);
+        startBefore(END);
         const image_info_t only = image(1);
         EXPECT_EQ(add(own, only), 0);
         slogan_info_v watermark;

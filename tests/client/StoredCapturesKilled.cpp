@@ -341,7 +341,7 @@ TEST_F(KilledProcesses, KeepNoPhotoWaitingForEver) {
     EXPECT_EQ(gone, (std::set<int64_t>{1, 2, 3}));
 }
 
-// It may also be the reason while the client saves its picture, or the one before.
+// A photo may also end the process while the client saves its picture, or the one before.
 TEST_F(KilledProcesses, LeaveTheirPhotoToTheEndUntilItIsConfirmed) {
     const auto process = [this](auto work) { return runProcessEndedBy({3}, work); };
     const auto savePicture = [this] {
